@@ -211,7 +211,9 @@ export function planAllocations(
   )
 
   let remainingAmount = paisa
-  const claims = [...sortForPayment([...openBills, ...automaticClaims], trialPayment), ...coveredBills]
+  const claims = [[...openBills, ...automaticClaims], coveredBills].flatMap((amounts) =>
+    sortForPayment(amounts, trialPayment),
+  )
   return claims.flatMap((claim) => {
     const amount_paisa = Math.min(remainingAmount, claim.paisa)
     remainingAmount -= amount_paisa

@@ -109,8 +109,10 @@ function chooseBills(table: TableEntry[], direction: TablePayment['direction']) 
     (a, b) => Number(b.type === 'old') - Number(a.type === 'old') || table.indexOf(a) - table.indexOf(b),
   )
   const coveredBills = bills.splice(0, onKhata.length)
-  return [...[...bills, ...paidAutomatically].sort((a, b) => a.dueInDays - b.dueInDays), ...coveredBills].map(
-    (entry) => (isPayment(entry) || isCharge(entry) ? null : entry),
+  return [[...bills, ...paidAutomatically], coveredBills].flatMap((entries) =>
+    entries
+      .sort((a, b) => a.dueInDays - b.dueInDays)
+      .map((entry) => (isPayment(entry) || isCharge(entry) ? null : entry)),
   )
 }
 
@@ -202,7 +204,6 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
         const { due_date } = dueDateIn(fields.dueInDays)
         table.push({ ...fields, ...(await addDocument(shop, type, party_id, amount, due_date)) })
       } else if (action === 'edit' && entry && isPayment(entry)) {
-        const adjustedBills = await readPaidBills(entry, sql`and adjusted`)
         entry.id = (
           await owner.put(`/payments/${entry.id}`, { amount, reason, ...dueDateIn(entry.dueInDays) })
         ).body.id
@@ -215,15 +216,9 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
           )
           entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...unpaidOnSameBills])
         } else {
-          const chosen = chooseBills(
-            table.filter((other) => other !== entry),
-            entry.direction,
-          ).slice(0, amount)
-          entry.billPerRupee = []
-          for (const bill of [...adjustedBills, ...chosen])
-            if (bill && entry.billPerRupee.length < amount && countPaidRupees(table, bill) < bill.amount)
-              entry.billPerRupee.push(bill)
-          entry.billPerRupee = fillRupees(amount, entry.billPerRupee)
+          if (amount < entry.billPerRupee.length) entry.billPerRupee = []
+          const added = chooseBills(table, entry.direction).slice(0, amount - entry.billPerRupee.length)
+          entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...added])
         }
       } else if (
         entry &&

@@ -116,7 +116,7 @@ export async function bookPayment(
   }
 }
 
-/** Chooses the bills for a payment if the user chose none. `payment.id`: only for a payment that is already saved. */
+/** Chooses the bills for a payment if the user chose none. `payment.id`: the saved payment to which `paisa` was added. */
 async function planAutomaticAllocations(
   tx: Transaction,
   { shop, day }: Asker,
@@ -124,8 +124,10 @@ async function planAutomaticAllocations(
   payment: { id?: string; direction: Direction; paisa: Paisa },
 ) {
   const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
-  const otherAmounts = khataAmounts.filter(({ id }) => id !== payment.id)
-  return planAllocations(otherAmounts, payment, day)
+  const amountsBefore = khataAmounts.map((amount) =>
+    amount.id === payment.id ? { ...amount, paisa: amount.paisa - payment.paisa } : amount,
+  )
+  return planAllocations(amountsBefore, payment, day)
 }
 
 /** Adds up allocations by document: one payment can have several for the same bill, for different phones or after an edit. */
@@ -216,8 +218,8 @@ const balanceChange = ({ direction, amount_paisa }: Pick<PaymentRecord, 'directi
   direction === 'out' ? amount_paisa : -amount_paisa
 
 /**
- * Voids a payment and saves a corrected one in its place. It pays the bills that the user had chosen, or else the server chooses
- * them anew.
+ * Voids a payment and saves a corrected one in its place. It pays the same bills, unless the user had chosen none and has changed
+ * the amount.
  */
 async function correctPayment(
   tx: Transaction,
@@ -253,26 +255,19 @@ async function correctPayment(
     { ...payment, reversalResult },
   )
   const { direction } = payment
+  const isAutomatic = !payment.is_lending && !payment.has_purpose
+  // If the user chose no bills, choose them anew for a lowered amount, and for a raised one only for what was added.
+  const keptAmount = !isAutomatic ? amount : amount < payment.amount_paisa ? 0 : payment.amount_paisa
+  const requestedAllocations = isAutomatic
+    ? previousAllocations
+    : // If the amount was raised, the rest pays the same bills, too.
+      [...previousAllocations, ...previousAllocations.map((part) => ({ ...part, amount_paisa: amount }))]
   const bills = await listOpenBills(tx, asker.shop, party.id, direction)
-  const requestedAllocations =
-    payment.is_lending || payment.has_purpose
-      ? // If the amount was raised, the rest pays the same bills, too.
-        [...previousAllocations, ...previousAllocations.map((part) => ({ ...part, amount_paisa: amount }))]
-      : [
-          // The bills that were paid later, from the khata, stay paid.
-          ...previousAllocations.filter(({ adjusted }) => adjusted),
-          ...(await planAutomaticAllocations(tx, asker, party.id, {
-            id: correctedPayment.id,
-            direction,
-            paisa: amount,
-          })),
-        ]
-  await saveAllocations(
-    tx,
-    asker.shop,
-    correctedPayment.id,
-    capAllocations(amount, requestedAllocations, bills),
-  )
+  const saveBills = (allocations: RequestedAllocation[]) =>
+    saveAllocations(tx, asker.shop, correctedPayment.id, allocations)
+  await saveBills(capAllocations(keptAmount, requestedAllocations, bills))
+  const addition = { id: correctedPayment.id, direction, paisa: amount - keptAmount }
+  if (addition.paisa) await saveBills(await planAutomaticAllocations(tx, asker, party.id, addition))
   await recalculateFreeMoney(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'update',

@@ -123,6 +123,17 @@ test('who has paid what was due is not asked for it again, also if his money has
   expect(row).toMatchObject({ balance: 2_000, due: 0, due_on: '2031-05-10' })
 })
 
+test('who has paid what was due is not asked for it again, also if the shop still owed him more than that', async () => {
+  const owner = await openOn('2031-01-10')
+  const party_id = await owe(owner, 'Ali', { due_date: '2031-05-10' })
+  await sell(owner, { party_id, ...cover })
+  await buy(owner, { party_id, devices: [await phoneLine(40_000)] })
+  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 2_000 }))
+  await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 40_000 }))
+  const [row] = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
+  expect(row).toMatchObject({ balance: 30_000, due: 0, due_on: '2031-05-10' })
+})
+
 test('whom the shop owes something, too, is asked for no more than he owes in all, and only for what is due', async () => {
   const owner = await openOn('2031-01-10')
   const installments = { months: 3, first_due: '2031-02-10' }

@@ -34,7 +34,7 @@ const isSentAutomatically = (item: OutboxItem) => {
 }
 
 function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void }) {
-  const { cls } = useUiLanguage()
+  const { cls, pick } = useUiLanguage()
   const cache = useQueryClient()
   const navigate = useNavigate()
   const online = useOnline()
@@ -53,7 +53,8 @@ function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void })
   return (
     <li className="rounded-card border border-line p-4">
       <p dir="auto" className={`font-bold ${cls('md')}`}>
-        {item.label}
+        {/* The label of a purchase says what the goods have cost, which a salesman sees only of his own purchases. */}
+        {item.kind === 'purchase' && !mayDelete ? pick('counter.addStock') : item.label}
       </p>
       <p className="text-sm text-muted">
         <Facts>

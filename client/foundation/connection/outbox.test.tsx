@@ -181,16 +181,34 @@ test.each<{
   expect(requests.every(({ headers }) => headers['X-Shop-Id'] === 'shop')).toBe(true)
 })
 
-test('the waiting list says in the language of its reader why a write was refused', async () => {
-  queueItem('a')
-  mockServer({}, () => refusal(409, 'not_sellable'))
-  await flushOutbox(cache)
+const showWaitingList = () =>
   render(
     <QueryClientProvider client={cache}>
       <WaitingList items={outbox().queue} onClose={() => {}} />
     </QueryClientProvider>,
     { wrapper: MemoryRouter },
   )
+
+test.each([
+  {
+    who: 'who made it',
+    user: { id: 'bilal', role: 'salesman' },
+    label: 'Add stock · Rs. 40,000 · Galaxy A15',
+  },
+  { who: 'another salesman', user: { id: 'ali', role: 'salesman' }, label: 'Add stock' },
+  { who: 'a manager', user: { id: 'hamza', role: 'manager' }, label: 'Add stock · Rs. 40,000 · Galaxy A15' },
+] as const)('a purchase that waits shows $who "$label"', ({ user, label }) => {
+  outbox().enqueue({ ...anItem('a'), kind: 'purchase', label: 'Add stock · Rs. 40,000 · Galaxy A15' })
+  signIn(user)
+  showWaitingList()
+  screen.getByText(label)
+})
+
+test('the waiting list says in the language of its reader why a write was refused', async () => {
+  queueItem('a')
+  mockServer({}, () => refusal(409, 'not_sellable'))
+  await flushOutbox(cache)
+  showWaitingList()
   for (const [language, words] of [
     ['ur', 'اردو not_sellable'],
     ['roman', 'English not_sellable'],

@@ -234,8 +234,7 @@ function useSavePurchase(
     hasReceipt: true,
     queue: {
       kind: 'purchase',
-      // Name the goods, so that the user can enter the purchase again if the server refuses it. Leave out their costs, because
-      // other salesmen also see the waiting list.
+      // Name the goods, so that the user can enter the purchase again if the server refuses it.
       label: ({ paid }) =>
         [
           currentTranslator()('counter.addStock'),

@@ -101,6 +101,17 @@ test('a word that is added to an advance leaves the bill that it has paid closed
   expect((await owner.get(`/delete-check/sale/${paid.id}`)).body.ok).toBe(true)
 })
 
+test('6,000 that were typed as 10,000 have paid the bill of that day, and not the one that is promised for later', async () => {
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Ali')
+  const bill = await sell(owner, { party_id, misc: thing(6_000), paid: 0 })
+  const payment = await give(owner, party_id, 10_000)
+  const later = await sell(owner, { party_id, misc: thing(4_000), paid: 0, due_date: '2099-02-01' })
+  await expectOk(owner.put(`/payments/${payment.id}`, { amount: 6_000, reason: 'Typed wrong' }))
+  const due = [bill, later].map(async ({ id }) => (await owner.get(`/sales/${id}`)).body.balance_due)
+  expect(await Promise.all(due)).toEqual([0, 4_000])
+})
+
 test.each([
   { rule: 'an earlier bill keeps its part', advance: 3_500, left: [2_000, 1_500] },
   {
