@@ -35,6 +35,11 @@ export const awayRefusals = {
     en: '{{what}} was sold or moved on since. Undo that first, then the transfer can be sent back.',
     ur: '{{what}} اس کے بعد بک چکا ہے یا آگے جا چکا ہے۔ پہلے وہ واپس کریں، پھر ٹرانسفر واپس ہو سکتا ہے۔',
   },
+  sent_to_branch: {
+    status: 409,
+    en: '{{unit}} was sent to {{branch}} and is in stock there. Send it back from there. If {{branch}} has sold it, enter that sale first.',
+    ur: '{{unit}} {{branch}} بھیجا گیا تھا اور وہاں اسٹاک میں ہے۔ اسے وہاں سے واپس بھیجیں۔ اگر {{branch}} نے بیچ دیا ہے تو پہلے وہ بل لکھیں۔',
+  },
   stands_in_branch: {
     status: 409,
     en: '{{unit}} is in the stock of {{branch}} now, so it cannot come back here.',

@@ -19,8 +19,10 @@ import {
 } from './details.ts'
 import { moveIdChecks, needsIdCheck } from './id-check/seller.ts'
 import { applyUnitEvents, identifyingNumbersOf, listFlaggedNumbers, numbersOf, unitColumns } from './moves.ts'
+import { isOwnedByShopSql } from './unit-sql.ts'
 import {
   describeUnitState,
+  findBranchWithUnit,
   formatUnitName,
   listUnits,
   matchesNumbersSql,
@@ -66,6 +68,7 @@ export async function receiveUnits(
   const { shop } = asker
   const isFromBranch = isBranchTransfer(source)
   const preparedUnits = await prepareUnits(tx, shop, newUnits, isFromBranch)
+  if (!isFromBranch) await refuseUnitsInBranch(tx, asker, preparedUnits)
   const barcodes = await assignBarcodes(tx, asker, preparedUnits, isFromBranch)
   const roundsBeforeEdit = await listRoundsBeforeEdit(tx, shop, source.replaces)
   const flaggedNumbers = await listFlaggedNumbers(
@@ -255,6 +258,19 @@ async function prepareUnits(
     }
     return { ...newUnits[index]!, device, label, existingUnit }
   })
+}
+
+/**
+ * Refuses units that this shop has sent to a branch which still has them. They come back by a transfer: if they were bought, they
+ * would be in both stocks, and paid twice.
+ */
+async function refuseUnitsInBranch(tx: Transaction, asker: Asker, preparedUnits: PreparedUnit[]) {
+  for (const { existingUnit } of preparedUnits) {
+    if (existingUnit?.status !== 'transferred') continue
+    const branch = await findBranchWithUnit(tx, asker, numbersOf(existingUnit), isOwnedByShopSql)
+    if (branch)
+      throw new Refusal('sent_to_branch', { unit: formatUnitName(existingUnit), branch: branch.name })
+  }
 }
 
 /** Assigns barcodes. A unit that already has one keeps it. */

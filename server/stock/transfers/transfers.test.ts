@@ -373,12 +373,29 @@ test('a missing or sold phone that another branch has bought since does not come
 
 test('a sale of a phone that both branches have on their lists can be deleted', async () => {
   const { branch, owner, phone } = await stockedShops()
-  await sendTo(owner, branch.id, phone.id)
-  // It is here after all.
-  await buy(owner, { devices: [await phoneLine(39_000, { imei1: phone.imei1 })] })
+  await enterPhone(branch.owner, { imei1: phone.imei1 })
   const sale = await sell(owner, { devices: [unitLine(phone, 45_000)] })
   await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'Typed twice' }))
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
+})
+
+test('a phone that was sent to a branch is not bought here while the branch has it, but once the branch has sold it', async () => {
+  const { shop, branch, owner, phone } = await stockedShops()
+  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const purchase = {
+    ...{ kind: 'supplier', party_id: (await addParty(owner)).id, paid: 39_000 },
+    devices: [await phoneLine(39_000, { imei1: phone.imei1 })],
+  }
+  const { code, body } = await owner.post('/purchases', purchase)
+  expect(code).toBe('sent_to_branch')
+  expect(body.error.message_en).toContain('in stock there. Send it back')
+  await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
+  await expectOk(owner.post('/purchases', purchase))
+  expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
+    status: 'in_stock',
+    cost_price: 39_000,
+  })
+  for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
 test('a phone that the branch sold and bought again has another seller when it comes', async () => {
