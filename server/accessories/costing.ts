@@ -77,6 +77,12 @@ export function replaySteps<Item extends ItemStock>(initialStock: Item, steps: S
   return { itemStock, costOf: (id: string) => piecesByStep.get(id)?.value }
 }
 
+/**
+ * How far a correction or a return may move the cost of an item's other pieces from their real cost. Freight that was forgotten, or
+ * a purchase that was typed twice, stays below it. A zero too many in a price doesn't.
+ */
+export const maxCostDeviation = 0.25
+
 const proportionalValue = (value: Paisa, qty: number, totalQty: number) =>
   qty >= totalQty ? value : Math.round((value * qty) / totalQty)
 
@@ -99,17 +105,21 @@ function removePieces(
   const qtyFromOtherBatches = availableQty - sumOf(takings, (taking) => taking.qty)
   takings.push(...takeFromBatches(itemStock.batches, qtyFromOtherBatches))
   const costByBatches = itemStock.value - sumOf(itemStock.batches, (batch) => batch.value)
-  // Pieces go back to the supplier at their purchase cost, unless that would leave the remaining pieces without a value.
+  const costByAverage = proportionalValue(itemStock.value, availableQty, itemStock.qty)
+  // Pieces go back to the supplier at their purchase cost, unless the few remaining pieces would then seem much cheaper or dearer
+  // than they are: sale prices can follow that cost.
   const usesPurchaseCost =
     purchasedPieces &&
     itemStock.qty > qty &&
-    itemStock.value > purchasedPieces.value &&
+    [costByBatches, costByAverage].some(
+      (cost) => Math.abs(cost - purchasedPieces.value) <= (itemStock.value - cost) * maxCostDeviation,
+    ) &&
     (valuation === 'avg' || !qtyFromOtherBatches)
   const value = usesPurchaseCost
     ? purchasedPieces.value
     : purchasedPieces || valuation === 'fifo'
       ? costByBatches
-      : proportionalValue(itemStock.value, availableQty, itemStock.qty)
+      : costByAverage
   itemStock.qty -= qty
   itemStock.value -= value
   const removedPieces = { value, takings }

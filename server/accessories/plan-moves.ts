@@ -7,7 +7,15 @@ import { listViaJson, rawSql, sql, type Transaction } from '../core/database/dat
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { type Batch, type ItemStock, replaySteps, type Step, type Taking, type Valuation } from './costing.ts'
+import {
+  type Batch,
+  type ItemStock,
+  maxCostDeviation,
+  replaySteps,
+  type Step,
+  type Taking,
+  type Valuation,
+} from './costing.ts'
 import { heldPiecesSql, itemLabelSql, piecesReservedForSql, type TakenPieces } from './item-sql.ts'
 
 /* Calculates what movements would do to their items, without saving anything. `moves.ts` saves the plan. */
@@ -176,12 +184,6 @@ function replayHistory({ initialItem, steps, undoings }: ItemHistory) {
     steps.filter((step) => !undoneIds.has(step.id)),
   )
 }
-
-/**
- * How far the cost of pieces in another branch may be from their real cost after a correction. Freight that was forgotten, or a
- * purchase that was typed twice, stays below it. A zero too many in a price doesn't.
- */
-const maxCostDeviation = 0.25
 
 /**
  * Refuses to correct or undo an arrival if pieces that have gone to another branch since did really cost much more or less then:

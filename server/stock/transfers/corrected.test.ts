@@ -110,3 +110,22 @@ test('freight that was forgotten is added to a purchase, even if a branch has so
   ])
   for (const { id } of [home, branch]) await checkBooks(id)
 })
+
+test('the last pieces at home keep a price that covers their cost when a purchase that was typed twice is deleted', async () => {
+  const home = await startShop()
+  const branch = await home.openBranch()
+  const cable = await enterItem(home.owner, {
+    ...{ opening_qty: 20, opening_cost: 100 },
+    ...{ pricing_mode: 'markup', markup_pct: 40 },
+  })
+  const bill = { misc: [itemLine(cable, 10, 160)] }
+  await buy(home.owner, bill)
+  const typedTwice = await buy(home.owner, bill)
+  // They go at 130 each. Of the 3,600 that the 30 real ones did cost, only 90 would be left for the last three.
+  await expectOk(home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 27 }] }))
+  await expectOk(home.owner.post(`/purchases/${typedTwice.id}/void`, { reason: 'Typed twice' }))
+  expect((await home.owner.get(`/accessories/${cable.id}`)).body).toMatchObject({
+    ...{ qty: 3, avg_cost: 160, price: 220 },
+  })
+  await checkBooks(home.id)
+})

@@ -216,3 +216,21 @@ test('what the seller had paid back for a corrected price stays so when the retu
   expect((await get(`/purchases/${other.id}`)).balance_due).toBe(20_000)
   await checkBooks(shop.id)
 })
+
+test('the last pieces of older stock keep their cost and price when dearer ones go back to their seller', async () => {
+  const { id, owner } = await startShop()
+  const cable = await enterItem(owner, {
+    ...{ opening_qty: 20, opening_cost: 100 },
+    ...{ pricing_mode: 'markup', markup_pct: 40 },
+  })
+  const purchase = await buy(owner, { misc: [itemLine(cable, 10, 160)] })
+  // At the average of 120, the 14 remaining cables are worth 1,680. The ten that go back cost 1,600.
+  await sell(owner, { misc: [itemLine(cable, 16, 300)] })
+  await expectOk(
+    owner.post('/returns/purchase', { purchase_id: purchase.id, line_ids: [purchase.lines[0]!.id] }),
+  )
+  expect((await owner.get(`/accessories/${cable.id}`)).body).toMatchObject({
+    ...{ qty: 4, avg_cost: 100, price: 300 },
+  })
+  await checkBooks(id)
+})
