@@ -197,7 +197,10 @@ function refuseCostChangeInBranch(
   plannedMoves: PlannedMove[],
 ) {
   const undoings = pastMovements.filter(({ is_replaced, undoes }) => is_replaced && undoes)
-  const undoneIds = new Set([...undoings, ...plannedMoves].map(({ undoes }) => undoes))
+  const newMovements = [...undoings, ...plannedMoves]
+  const undoneIds = new Set(newMovements.map(({ undoes }) => undoes))
+  const newIds = new Set(newMovements.map(({ id }) => id))
+  const isPastMovement = ({ id }: { id: string }) => !newIds.has(id)
   const sentMovements = pastMovements.filter(({ sent_to }) => sent_to)
   const sentIds = new Set(sentMovements.map(({ id }) => id))
   for (const { id, item, qty_delta, undoes } of pastMovements) {
@@ -205,10 +208,21 @@ function refuseCostChangeInBranch(
     const history = histories.get(item)!
     // Without `pieces`, the cost of the sent pieces is calculated again.
     const steps = history.steps.map((step) => (sentIds.has(step.id) ? { ...step, pieces: undefined } : step))
-    const { costOf } = replayHistory({ ...history, steps })
+    const replayWithChange = replayHistory({ ...history, steps })
+    const replayWithoutChange = replayHistory({
+      ...history,
+      steps: steps.filter(isPastMovement),
+      undoings: history.undoings.filter(isPastMovement),
+    })
     const sentMovement = sentMovements.find(({ id, value_paisa }) => {
       const sentCost = -value_paisa
-      return Math.abs(sentCost - (costOf(id) ?? sentCost)) > sentCost * maxCostDeviation
+      const deviationIn = ({ costOf }: typeof replayWithChange) =>
+        Math.abs(sentCost - (costOf(id) ?? sentCost))
+      // A deleted sale may have moved the real cost already. That is no reason to refuse a change that leaves it as it is.
+      return (
+        deviationIn(replayWithChange) >
+        Math.max(sentCost * maxCostDeviation, deviationIn(replayWithoutChange))
+      )
     })
     if (sentMovement)
       throw new Refusal('cost_in_branch', {

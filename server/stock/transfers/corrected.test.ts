@@ -111,6 +111,36 @@ test('freight that was forgotten is added to a purchase, even if a branch has so
   for (const { id } of [home, branch]) await checkBooks(id)
 })
 
+test.each(['edited', 'sent back'])(
+  'a purchase can be %s after a deleted sale has changed what pieces in a branch did really cost',
+  async (change) => {
+    const home = await startShop()
+    const branch = await home.openBranch()
+    const cable = await enterItem(home.owner, { opening_cost: 100 })
+    const sale = await sell(home.owner, { misc: [itemLine(cable, 9, 900)] })
+    const { id, party_id, lines } = await buy(home.owner, { misc: [itemLine(cable, 10, 300)] })
+    // The cable goes at 3,100 / 11. Without the sale it would have been 4,000 / 20.
+    await expectOk(
+      home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 1 }] }),
+    )
+    const reason = 'Typed twice'
+    await expectOk(home.owner.post(`/sales/${sale.id}/void`, { reason }))
+    const edit = {
+      kind: 'supplier',
+      party_id,
+      paid: 0,
+      misc: [itemLine(cable, 10, 300)],
+      reference: 'Bill 7',
+    }
+    await expectOk(
+      change === 'edited'
+        ? home.owner.post(`/purchases/${id}/replace`, { ...edit, reason })
+        : home.owner.post('/returns/purchase', { purchase_id: id, line_ids: [lines[0]!.id] }),
+    )
+    for (const { id } of [home, branch]) await checkBooks(id)
+  },
+)
+
 test('the last pieces at home keep a price that covers their cost when a purchase that was typed twice is deleted', async () => {
   const home = await startShop()
   const branch = await home.openBranch()
