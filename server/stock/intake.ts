@@ -267,7 +267,7 @@ async function prepareUnits(
 async function refuseUnitsInBranch(tx: Transaction, asker: Asker, preparedUnits: PreparedUnit[]) {
   for (const { existingUnit } of preparedUnits) {
     if (existingUnit?.status !== 'transferred') continue
-    const branch = await findBranchWithUnit(tx, asker, numbersOf(existingUnit), isOwnedByShopSql)
+    const branch = await findBranchWithUnit(tx, asker, identifyingNumbersOf(existingUnit), isOwnedByShopSql)
     if (branch)
       throw new Refusal('sent_to_branch', { unit: formatUnitName(existingUnit), branch: branch.name })
   }
