@@ -17,7 +17,7 @@ const listTextNames = (textsFolder: URL) =>
 /**
  * For each guide, the keys of the texts that other screens need, too. All other texts of a guide are loaded only with the guide.
  */
-const sharedGuideKeys: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
+const guideKeysUsedElsewhere: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
 
 const languages = ['en', 'roman', 'ur']
 
@@ -38,7 +38,7 @@ export function textsPlugin(): Plugin {
         const file = new URL(`${name}.json`, textsFolder)
         this.addWatchFile(file.pathname)
         const texts: Tree = JSON.parse(readFileSync(file, 'utf8'))
-        const keys = (isLanguage && sharedGuideKeys[name]) || Object.keys(texts)
+        const keys = (isLanguage && guideKeysUsedElsewhere[name]) || Object.keys(texts)
         if (keys.length) tree[name] = Object.fromEntries(keys.map((key) => [key, texts[key]!]))
       }
       // In a template literal, line breaks need no escaping. That saves a kilobyte.

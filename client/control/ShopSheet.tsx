@@ -19,8 +19,8 @@ import {
   WithHelp,
 } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { PasswordAndPinSections } from './PasswordAndPinSections.tsx'
 import { ShopBinCard } from './ShopBinCard.tsx'
-import { ShopSecrets } from './ShopSecrets.tsx'
 import { TradeLinePicker } from './TradeLinePicker.tsx'
 
 interface Props {
@@ -30,7 +30,10 @@ interface Props {
   onClose: () => void
 }
 
-/** Everything that the provider can do for one customer. */
+/**
+ * Everything that the provider can do for one customer. `requester`: the user who has asked for a new password, if the sheet was
+ * opened from his request.
+ */
 export function ShopSheet({ shop: initialShop, requester, onClose }: Props) {
   const { pick } = useUiLanguage()
   const [shop, setShop] = useState(initialShop)
@@ -47,7 +50,7 @@ export function ShopSheet({ shop: initialShop, requester, onClose }: Props) {
         {!shop.deleted_at && (
           <>
             <EnterShop id={shop.id} />
-            <ShopSecrets shop={shop} requester={requester} />
+            <PasswordAndPinSections shop={shop} requester={requester} />
             <TradeLines shop={shop} onChanged={setShop} />
             <NewBranch shop={shop} onChanged={setShop} />
           </>

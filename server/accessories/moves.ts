@@ -215,13 +215,13 @@ function saveItemMovements(tx: Transaction, asker: Asker, cause: ItemCause, chan
   const rowsSql = (name: keyof Changes) => sql`jsonb_to_recordset(${JSON.stringify(changes[name])}::jsonb)`
   return tx.run(sql`
     with batch as (select * from ${rowsSql('batches')} as batch (id uuid, qty int, value bigint)),
-    holding as (select * from ${rowsSql('items')} as holding (id uuid, qty int, value bigint, average bigint, price bigint)),
+    changed_item as (select * from ${rowsSql('items')} as changed_item (id uuid, qty int, value bigint, average bigint, price bigint)),
     counted as (
       -- List a deleted item again if pieces come back to it, unless a bill is only being edited.
       update item set (hidden_at, qty, value_paisa, avg_cost_paisa, price_paisa) = (
-        select case when holding.qty = 0 or ${cause.isReplaced ?? false} then hidden_at end, holding.qty, value, average, price from holding where holding.id = item.id
+        select case when changed_item.qty = 0 or ${cause.isReplaced ?? false} then hidden_at end, changed_item.qty, value, average, price from changed_item where changed_item.id = item.id
       )
-      where shop_id = ${shop} and id = any(array(select id from holding))
+      where shop_id = ${shop} and id = any(array(select id from changed_item))
     ),
     run_down as (
       update item_batch set (qty_left, value_left_paisa) = (select qty, value from batch where batch.id = item_batch.id)

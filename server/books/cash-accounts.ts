@@ -150,8 +150,8 @@ export const moneyMovesSql = (shop: string, period: Period) => sql`(
 )`
 
 /**
- * SQL that corrects the sums of `ledger_day`. It removes money that was booked and voided in the same period, and moves what the
- * owner took from `expenses` to `other_out`.
+ * Returns SQL for rows that correct the sums of `ledger_day`. They remove money that was booked and voided in the same period, and
+ * count the owner's drawings and paid taxes as `other_out` instead of `expenses`. The last column, `live_paisa`, stays as it is.
  */
 const moneyAdjustmentsSql = (shop: string, period: Period) => {
   const movedCashSql = (entry: string) => sql`exists (

@@ -14,7 +14,7 @@ export const countDays = ({ date_from, date_to }: Period) => daysBetween(date_fr
 
 export const firstOfMonth = (day: Day): Day => `${day.slice(0, 8)}01`
 
-/** Splits a period into parts of at most `days` days, the latest first. */
+/** Splits a period into parts of at most `maxDays` days, the latest first. */
 export const splitPeriod = (period: Period, maxDays: number): Period[] =>
   Array.from({ length: Math.ceil(countDays(period) / maxDays) }, (_, index) => {
     const date_to = addDays(period.date_to, -index * maxDays)

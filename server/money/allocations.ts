@@ -109,6 +109,7 @@ export async function saveAllocations(
     where shop_id = ${shop} and id = ${paymentId}`)
 }
 
+/** Lists what a payment paid on each bill. `adjusted`: it was paid later, out of free money. */
 export const listAllocations = (tx: Transaction, shop: string, paymentId: string) =>
   tx.list<Allocation>(sql`
     select document_id, document_no, device_id, allocation.amount_paisa, adjusted

@@ -127,6 +127,7 @@ async function listPaidDocuments(
     : paidDocuments
 }
 
+/** Lists the bills that the payment paid when it was made, without those that it paid later, out of free money (`adjusted`). */
 async function listPaidBills(tx: Transaction, shop: string, paymentId: string): Promise<PaidDocument[]> {
   const allocations = (await listAllocations(tx, shop, paymentId)).filter(({ adjusted }) => !adjusted)
   return sumByDocument(allocations).map((part) => ({ label: part.document_no, paisa: toPaisa(part.amount) }))

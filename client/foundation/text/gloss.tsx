@@ -59,7 +59,7 @@ interface SayLineProps {
   className?: string
 }
 
-/** Explains a label in a shopkeeper's own words, on a line below it. */
+/** Shows one of the texts `say.…`, which explain a label in a shopkeeper's own words, on a line below it. */
 export function SayLine({ k: textKey, englishOnly = false, className = '' }: SayLineProps) {
   const { ur, roman, pick, cls, dir } = useUiLanguage()
   if (englishOnly && (ur || roman)) return null

@@ -22,6 +22,9 @@ interface Props {
   part?: SpecPart
 }
 
+/**
+ * The input fields for a unit's technical details. `part`: only the most important ones (`common`), or only the others (`rest`).
+ */
 export function SpecFields({ category, value, onChange, part }: Props) {
   function changeSpec(key: string, newValue: SpecValue) {
     const { [key]: _, ...otherSpecs } = value

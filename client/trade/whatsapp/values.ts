@@ -90,7 +90,8 @@ const omitUnclearPrice = (price: number | undefined) => (price && price < 1_000 
 
 /**
  * Creates the function that reads the amount behind a label. `lendDir`: in a len-den, the label also tells whether the shop has
- * lent or borrowed.
+ * lent or borrowed. The function returns `{}` if the value was understood but adds nothing, and `undefined` if it wasn't
+ * understood.
  */
 const createAmountReader =
   (name: 'price' | 'cost' | 'amount', lendDir?: 'in' | 'out') =>

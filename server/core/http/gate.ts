@@ -303,6 +303,10 @@ async function authorize(
   return { ...visitor, ...identity } as Asker
 }
 
+/**
+ * Reads the access token of a request. A file that the Android app opens in the browser has its token in the URL instead, after
+ * `link=`. `linkedUrl`: the URL without that token.
+ */
 function readCredentials({ method, url, headers }: FastifyRequest): Credentials | null {
   const [, token] = /^Bearer (.+)$/.exec(headers.authorization ?? '') ?? []
   const shop = headers['x-shop-id']

@@ -102,6 +102,10 @@ export const toKhataSide = (
   parties: khataSums.as_of[`${side}_parties`],
 })
 
+/**
+ * Reads what came in and went out in the period, and what the money accounts held. `as_of`: the balance on the day that the user
+ * has chosen, or else at the end of the period.
+ */
 async function readMoney(
   tx: Transaction,
   asker: Asker,

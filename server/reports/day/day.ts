@@ -7,7 +7,7 @@ import { createPaper } from '../../core/documents/paper.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { listMonthByMonth, splitPeriod } from '../../core/periods.ts'
-import { isLiveBillInPeriodSql, sumBills, sumReturns, unpaidAtFirstPaisaSql } from '../figures/by-bill.ts'
+import { initiallyUnpaidPaisaSql, isLiveBillInPeriodSql, sumBills, sumReturns } from '../figures/by-bill.ts'
 import { readProfit, type Viewer } from '../figures/by-book.ts'
 import { groupReasons, readMoneyFlows } from '../figures/money.ts'
 import { dayInPeriodSql, oneDay, type Period, readPeriod } from '../figures/periods.ts'
@@ -107,8 +107,8 @@ const soldLinesSql = (shop: string, period: Period) => sql`
       (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,
       case
         when nullif(set_off_paisa, 0) = sale.total_paisa then 'exchange'
-        when ${unpaidAtFirstPaisaSql.sale} = 0 then ${accountKindSql}
-        when ${unpaidAtFirstPaisaSql.sale} = sale.total_paisa then 'udhaar'
+        when ${initiallyUnpaidPaisaSql.sale} = 0 then ${accountKindSql}
+        when ${initiallyUnpaidPaisaSql.sale} = sale.total_paisa then 'udhaar'
         else 'part'
       end as how,
       rupees(sum(net_total_paisa)) as amount, return_id is not null as returned

@@ -24,7 +24,7 @@ export const unreturnedPaisaSql = {
 }
 
 /** The part of a bill that wasn't paid when it was made. What was paid with a traded-in phone isn't included. */
-export const unpaidAtFirstPaisaSql = {
+export const initiallyUnpaidPaisaSql = {
   sale: sql`(sale.total_paisa - sale.paid_paisa - sale.set_off_paisa)`,
   purchase: sql`greatest(purchase.total_paisa - purchase.paid_paisa - purchase.set_off_paisa, 0)`,
 }
@@ -79,7 +79,7 @@ export const sumBills = (tx: Transaction, kind: BillKind, shop: string, period: 
       ) as phones,
       coalesce(sum(total_paisa), 0)::bigint as billed_paisa,
       coalesce(sum(${unreturnedPaisaSql[kind]}), 0)::bigint as total_paisa,
-      coalesce(sum(${unpaidAtFirstPaisaSql[kind]}), 0)::bigint as on_credit_paisa,
+      coalesce(sum(${initiallyUnpaidPaisaSql[kind]}), 0)::bigint as on_credit_paisa,
       coalesce(sum(set_off_paisa), 0)::bigint as exchanged_paisa
     from ${rawSql(kind)} where ${isLiveBillInPeriodSql(kind, shop, period)}`)
 

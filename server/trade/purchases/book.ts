@@ -141,7 +141,10 @@ function preserveOverpayment(
   )
 }
 
-/** Adds the amounts of lines that were returned to the seller before the edit. These lines stay on the bill. */
+/**
+ * Adds the amounts of lines that were returned to the seller before the edit. These lines stay on the bill. `worth_paisa`: the
+ * landed cost of the whole line, so it includes the line's share of the freight.
+ */
 function addCarriedReturns<Purchase extends PurchaseAmounts>(
   purchase: Purchase,
   carriedReturns: CarriedReturns | undefined,

@@ -25,7 +25,7 @@ const explanations = [
 
 /**
  * Shows how the money changed in the period: start + in − out = end, for each account and for all together. `moved`: the money that
- * went into and out of this account.
+ * went into and out of this account. `as_of`: the balance on the day that the user has chosen, or else at the end of the period.
  */
 export async function readAuditCash(tx: Transaction, asker: Asker, period: AuditPeriod): Promise<AuditCash> {
   const moneyFlows = await readMoneyFlows(tx, asker.shop, period)

@@ -2,7 +2,7 @@ import { sumRupees } from '../../../../contract/money.ts'
 import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
 import { type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
-import { isLiveBillInPeriodSql, unpaidAtFirstPaisaSql, withProfit } from '../../figures/by-bill.ts'
+import { initiallyUnpaidPaisaSql, isLiveBillInPeriodSql, withProfit } from '../../figures/by-bill.ts'
 import { dayInPeriodSql, type Period, readAuditPeriod } from '../../figures/periods.ts'
 import { countSecurityEvents } from './security.ts'
 
@@ -32,7 +32,7 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
       rupees(coalesce(profit, 0)) as profit, rupees(coalesce(on_credit, 0)) as on_credit, coalesce(returns, 0) as returns
     from (
       select user_id, count(*) as bills, sum(total_paisa) as billed, sum(discount_paisa) as discount,
-        sum(${unpaidAtFirstPaisaSql.sale}) as on_credit, sum(profit)::bigint as profit
+        sum(${initiallyUnpaidPaisaSql.sale}) as on_credit, sum(profit)::bigint as profit
       from sale ${withProfit(shop, period)} where ${isLiveBillInPeriodSql('sale', shop, period)} group by user_id
     ) sold
     full join (select user_id, count(*) as returns from bill_return where ${isLiveInPeriodSql} and kind = 'sale' group by user_id) taken_back

@@ -68,6 +68,10 @@ export const entryAccountsSql = fromEntryLinesSql(
 
 /** The record that a row of the activity log is about. `activityNameSql` returns its name. */
 export const activityLinkSql = sql`case when paper_id is not null then json_build_object('type', entity, 'id', paper_id) end`
+/**
+ * SQL for the name of the record that a row of the activity log is about. `paper_id` is the record's id. Except for expenses and
+ * repairs, `ref` is the name.
+ */
 export const activityNameSql = (shop: string) => sql`coalesce((
   select concat_ws(' · ', (select name from expense_category where id = category_id), description) from expense
   where shop_id = ${shop} and id = paper_id

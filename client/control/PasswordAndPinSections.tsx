@@ -23,7 +23,7 @@ import { CredentialList } from '../settings/sign-in/CredentialList.tsx'
 import { siteAddress } from './handover.ts'
 
 /** Sets a new password or PIN for the user who has asked for one. If nobody has asked, sets it for the shop's owner. */
-export function ShopSecrets({
+export function PasswordAndPinSections({
   shop,
   requester: initialRequester,
 }: {
