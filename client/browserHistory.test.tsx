@@ -1,7 +1,7 @@
 import { act, renderHook, screen, waitFor } from '@testing-library/react'
 import { useState } from 'react'
 import { unstable_HistoryRouter as HistoryRouter, useLocation, useNavigate } from 'react-router'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createQueuedHistory } from './browserHistory.ts'
 import { PageHeader } from './foundation/kit/index.ts'
 import { stackSheet } from './foundation/kit/sheetStack.ts'
@@ -96,4 +96,18 @@ test('"back" closes an open sheet, and leaves the page only then', async () => {
   }
   tab.do(() => window.history.back())
   await tab.isAt('/stock')
+})
+
+test('two quick "backs" over an open sheet leave the page and its URL as they are', async () => {
+  const tab = openTab()
+  for (const path of ['/stock', '/expenses', '/khata']) tab.do(({ open }) => void open(path))
+  const removeSheet = stackSheet({ layer: document.createElement('div'), close: () => removeSheet() })
+  // The second one comes before the browser has returned from the first, and replaces the return.
+  const goSpy = vi.spyOn(window.history, 'go').mockImplementationOnce(() => window.history.back())
+  tab.do(() => window.history.back())
+  await waitFor(() => expect(goSpy).toHaveBeenCalledTimes(2))
+  await waitFor(() => expect(window.location.pathname).toBe('/khata'))
+  await tab.isAt('/khata')
+  tab.do(() => window.history.back())
+  await tab.isAt('/expenses')
 })

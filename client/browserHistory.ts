@@ -32,30 +32,37 @@ export function createQueuedHistory() {
       runQueue()
     }
 
-  const queuedGo = withQueue((steps: number) => {
+  const goAndWait = (steps: number) => {
+    clearTimeout(navigationTimer)
     // If this step leaves the app, the browser reports no event, so don't wait for one.
     const leavesApp = window.history.state?.idx + steps < 0
     if (!leavesApp) navigationTimer = setTimeout(finishNavigation, navigationTimeoutMs)
     go(steps)
-  })
-  /** True while the browser returns to the page that the user has left by "back" although a sheet was open. */
-  let isReturning = false
+  }
+  /** The index of the page on the screen, while the browser returns to it. The user has pressed "back" although a sheet was open. */
+  let returnIndex: number | undefined
 
   return Object.assign(history, {
     push: withQueue(push),
     replace: withQueue(replace),
-    go: queuedGo,
+    go: withQueue(goAndWait),
     listen: (listener: Parameters<typeof listen>[0]) =>
       listen((update) => {
         const isPop = update.action === 'POP'
-        if (isPop && !navigationTimer && update.delta && isSheetOpen()) {
+        const index = window.history.state?.idx
+        if (isPop && returnIndex !== undefined) {
+          // A second "back" can arrive before the browser has returned. Then return from there.
+          if (index !== returnIndex) return goAndWait(returnIndex - index)
+          returnIndex = undefined
+        } else if (isPop && !navigationTimer && update.delta && isSheetOpen()) {
           // The user has pressed the browser's button. Close the sheet instead of the page, or what he has typed would be lost.
-          isReturning = true
-          queuedGo(-update.delta)
+          returnIndex = index - update.delta
+          goAndWait(-update.delta)
           return handleBack()
+        } else {
+          returnIndex = undefined
+          listener(update)
         }
-        if (isPop && isReturning) isReturning = false
-        else listener(update)
         if (isPop) finishNavigation()
       }),
   })
