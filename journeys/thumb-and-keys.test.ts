@@ -73,6 +73,25 @@ test('on a small phone, an edit that somebody else has overtaken says so in sigh
   await page.getByText('PUR-000002').waitFor()
 })
 
+test('on a phone, a field that is corrected after a refusal stays in sight when the keyboard opens', async () => {
+  const visit = await openPage(await startServer(), { language: 'en', width: 360 })
+  const { page, server, say } = visit
+  const { tap, write } = await createShop(visit)
+  await page.goto(`${server.baseUrl}/accessories`)
+  await tap('acc.new')
+  await write('acc.name', 'Cable')
+  await write('acc.openingQty', '999999')
+  await write('acc.openingCost', '99999999')
+  await tap('common.save')
+  await page.getByRole('dialog').getByRole('alert').waitFor()
+
+  const name = page.getByLabel(say('acc.name'), { exact: true })
+  await name.tap()
+  await page.setViewportSize({ width: 360, height: 400 })
+  await page.waitForTimeout(500)
+  expect((await name.boundingBox())!.y).toBeGreaterThan(0)
+})
+
 test('back from a phone, the stock’s cards stand where they were left', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 390 })
   const { page, server } = visit

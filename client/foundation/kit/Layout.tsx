@@ -1,4 +1,5 @@
-import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 
 const splitClasses = {
   even: '@3xl:grid-cols-2',
@@ -68,8 +69,14 @@ function useHasRoomFor(bar: RefObject<HTMLElement | null>) {
       const fits = element.offsetHeight <= height / 5
       setRoom(fits)
       if (isOnPage) style.setProperty('--foot', fits ? `${element.offsetHeight}px` : '0px')
+      return fits
     }
-    const observer = new ResizeObserver(measure)
+    const observer = new ResizeObserver(() => {
+      // An error message can make the bar too tall. Scroll to it then, because it is now at the end of the page. Don't do so when
+      // a keyboard opens: the user is correcting a field.
+      if (!flushSync(measure) && element.querySelector('[role=alert]'))
+        element.scrollIntoView({ block: 'nearest' })
+    })
     observer.observe(element)
     const controller = new AbortController()
     viewport.addEventListener('resize', measure, { signal: controller.signal })
@@ -79,10 +86,5 @@ function useHasRoomFor(bar: RefObject<HTMLElement | null>) {
       controller.abort()
     }
   }, [bar])
-  useEffect(() => {
-    // An error message can make the bar too tall. Scroll to it then, because it is now at the end of the page.
-    if (!hasRoom && bar.current?.querySelector('[role=alert]'))
-      bar.current.scrollIntoView?.({ block: 'nearest' })
-  }, [bar, hasRoom])
   return hasRoom
 }
