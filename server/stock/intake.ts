@@ -68,9 +68,9 @@ export async function receiveUnits(
   const { shop } = asker
   const isFromBranch = isBranchTransfer(source)
   const preparedUnits = await prepareUnits(tx, shop, newUnits, isFromBranch)
-  if (!isFromBranch) await refuseUnitsInBranch(tx, asker, preparedUnits)
-  const barcodes = await assignBarcodes(tx, asker, preparedUnits, isFromBranch)
   const roundsBeforeEdit = await listRoundsBeforeEdit(tx, shop, source.replaces)
+  if (!isFromBranch) await refuseUnitsInBranch(tx, asker, preparedUnits, roundsBeforeEdit)
+  const barcodes = await assignBarcodes(tx, asker, preparedUnits, isFromBranch)
   const flaggedNumbers = await listFlaggedNumbers(
     tx,
     asker,
@@ -262,11 +262,17 @@ async function prepareUnits(
 
 /**
  * Refuses units that this shop has sent to a branch which still has them. They come back by a transfer: if they were bought, they
- * would be in both stocks, and paid twice.
+ * would be in both stocks, and paid twice. If an edited purchase already had such a unit, its other lines must stay editable.
  */
-async function refuseUnitsInBranch(tx: Transaction, asker: Asker, preparedUnits: PreparedUnit[]) {
+async function refuseUnitsInBranch(
+  tx: Transaction,
+  asker: Asker,
+  preparedUnits: PreparedUnit[],
+  roundsBeforeEdit: RoundBeforeEdit[],
+) {
   for (const { existingUnit } of preparedUnits) {
     if (existingUnit?.status !== 'transferred') continue
+    if (roundsBeforeEdit.some(({ device_id }) => device_id === existingUnit.id)) continue
     const branch = await findBranchWithUnit(tx, asker, identifyingNumbersOf(existingUnit), isOwnedByShopSql)
     if (branch)
       throw new Refusal('sent_to_branch', { unit: formatUnitName(existingUnit), branch: branch.name })

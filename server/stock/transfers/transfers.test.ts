@@ -398,6 +398,22 @@ test('a phone that was sent to a branch is not bought here while the branch has 
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
+test('a purchase can be edited although a branch has one of its phones on its list, too', async () => {
+  const { shop, branch, owner, phone } = await stockedShops()
+  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
+  const line = await phoneLine(39_000, { imei1: phone.imei1 })
+  const otherLine = await phoneLine(20_000)
+  const { id, party_id } = await buy(owner, { devices: [line, otherLine] })
+  await buy(branch.owner, { devices: [line] })
+  const edit = { kind: 'supplier', party_id, paid: 0, devices: [line, { ...otherLine, cost: 21_000 }] }
+  const edited = await expectOk<Purchase>(
+    owner.post(`/purchases/${id}/replace`, { ...edit, reason: 'Typed wrong' }),
+  )
+  expect(edited.total).toBe(60_000)
+  for (const { id } of [shop, branch]) await checkBooks(id)
+})
+
 test('a phone that the branch sold and bought again has another seller when it comes', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
