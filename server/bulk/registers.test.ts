@@ -6,6 +6,7 @@ import { BulkKind, type BulkPreview } from '../../contract/bulk.ts'
 import { utcDay } from '../../contract/days.ts'
 
 import type { Party } from '../../contract/parties.ts'
+import type { Purchase } from '../../contract/trade/purchases.ts'
 
 import {
   amountSpellings,
@@ -164,18 +165,35 @@ test('a corrected register of phones does not bring those again that were sold s
   ])
 })
 
-test('a corrected register of phones does not bring one again whose IMEI was corrected since', async () => {
+test('a corrected register of phones does not bring those again whose IMEI was corrected since', async () => {
   const shop = await startShop()
+  const { owner } = shop
   const heading = 'imei1,brand,model,condition,cost,supplier_name,supplier_phone'
-  const line = (imei: string) => `${imei},Apple,iPhone 13,Box pack,80000,Madina,03001234567`
-  await uploadSheet(shop, 'import/stock', csv(heading, line('350000000000007')))
-  const [unit] = (await shop.owner.get('/devices')).body
+  const line = (imei: string, supplier: string) => `${imei},Apple,iPhone 13,Box pack,80000,${supplier}`
+  const lines = [
+    heading,
+    line('350000000000007', 'Madina,03001234567'),
+    line('350000000000015', 'Makka,03007654321'),
+  ]
+  await uploadSheet(shop, 'import/stock', csv(...lines))
+  const findUnit = async (imei: string) => (await owner.get(`/devices?q=${imei}`)).body[0]
+  const { id } = await findUnit('350000000000007')
   await expectOk(
-    shop.owner.post(`/devices/${unit.id}/correct-imei`, { imei1: '350000000000006', reason: 'Typed wrong' }),
+    owner.post(`/devices/${id}/correct-imei`, { imei1: '350000000000006', reason: 'Typed wrong' }),
   )
-  const corrected = csv(heading, line('350000000000007'), line('350000000000014'))
+  // The owner corrects the other IMEI by editing the purchase.
+  const device = { ...(await findUnit('350000000000015')), imei1: '350000000000014' }
+  const bill = (await owner.get('/purchases')).body.find(
+    (purchase: Purchase) => purchase.party_name === 'Makka',
+  )
+  const { kind, party_id } = bill
+  const edit = { kind, party_id, devices: [{ device, cost: 80_000 }], paid: 0, reason: 'Typed wrong' }
+  await expectOk(owner.post(`/purchases/${bill.id}/replace`, edit))
+
+  const corrected = csv(...lines, line('350000000000022', 'Madina,03001234567'))
   expect(rowResults((await uploadSheet(shop, 'preview/stock', corrected)).body)).toEqual([
     expect.stringMatching(/^error.*corrected here to 350000000000006/),
+    expect.stringMatching(/^error.*corrected here to 350000000000014/),
     expect.stringMatching(/^warn/),
   ])
 })

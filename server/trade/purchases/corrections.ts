@@ -90,7 +90,7 @@ async function replacePurchase(
   return readPurchase(tx, asker.shop, document.id)
 }
 
-/** Records in the history of each unit how an edit of its purchase has changed its name and asking price. */
+/** Records in the history of each unit how an edit of its purchase has changed its name, IMEI and asking price. */
 async function recordChangedUnits(tx: Transaction, asker: Asker, unitsBeforeEdit: Unit[], reason: string) {
   const latestUnits = await listUnits(
     tx,
@@ -102,17 +102,21 @@ async function recordChangedUnits(tx: Transaction, asker: Asker, unitsBeforeEdit
       .filter(({ id, round }) => id === previousUnit.id && round > previousUnit.round)
       .map((unit) => ({ previousUnit, unit })),
   )
-  await applyUnitEvents(
-    tx,
-    asker,
-    changedUnits
-      .filter(({ previousUnit, unit }) => previousUnit.label !== unit.label)
-      .map(({ previousUnit, unit }) => ({
-        unit,
-        type: 'corrected',
-        data: { field: 'model', from: previousUnit.label, to: unit.label, reason },
-      })),
-  )
+  for (const [field, column] of [
+    ['model', 'label'],
+    ['imei1', 'imei1'],
+  ] as const)
+    await applyUnitEvents(
+      tx,
+      asker,
+      changedUnits
+        .filter(({ previousUnit, unit }) => previousUnit[column] !== unit[column])
+        .map(({ previousUnit, unit }) => ({
+          unit,
+          type: 'corrected',
+          data: { field, from: previousUnit[column], to: unit[column], reason },
+        })),
+    )
   await applyUnitEvents(
     tx,
     asker,
