@@ -132,14 +132,15 @@ test('a sheet of expenses without dates that comes again on the next day says wh
   const shop = await startShop()
   const lines = ['category,amount', 'Shop rent,15000', 'Tea and food,149.50']
   await uploadSheet(shop, 'import/expenses', csv(...lines))
-  // The owner corrects the rent in the app.
+  // The owner corrects the rent and its date in the app.
   const expenses = (await shop.owner.get('/expenses?date_from=2026-01-05&date_to=2026-01-05')).body
   const { id, category_id } = expenses.find(({ amount }: { amount: number }) => amount === 15_000)
-  await expectOk(shop.owner.put(`/expenses/${id}`, { category_id, amount: 16_000, description: 'January' }))
+  const rent = { category_id, amount: 16_000, description: 'January', date: '2026-01-03' }
+  await expectOk(shop.owner.put(`/expenses/${id}`, rent))
   await travelTo('2026-01-06')
   const corrected = csv(...lines, 'Tea and food,350')
   expect(rowResults((await uploadSheet(shop, 'preview/expenses', corrected)).body)).toEqual([
-    expect.stringMatching(/^warn.*on 05-01-2026, with Rs. 16,000/),
+    expect.stringMatching(/^warn.*on 03-01-2026, with Rs. 16,000/),
     expect.stringMatching(/^warn.*on 05-01-2026, with Rs. 149.50/),
     'ok',
   ])

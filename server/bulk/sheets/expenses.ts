@@ -58,7 +58,10 @@ export const expenses: SheetDefinition = {
       const description = row.readText('description', 300)
       const accountId = row.readChoice('account') ?? undefined
       const sheetExpense: ExpenseFields = { day, category_id, amount, description }
-      const importedIndex = importedExpenses.findIndex(({ keys }) => keys.includes(expenseKey(sheetExpense)))
+      const details = formatExpenseDetails(sheetExpense)
+      const importedIndex = importedExpenses.findIndex(({ versions }) =>
+        versions.some((version) => version.day === day && version.details === details),
+      )
       if (importedIndex >= 0) {
         importedExpenses.splice(importedIndex, 1)
         row.skip(
@@ -83,7 +86,7 @@ export const expenses: SheetDefinition = {
             (expense.day === day &&
               expense.category_id === category_id &&
               expense.description === description) ||
-            (!row.values.date && expense.keys.includes(expenseKey({ ...sheetExpense, day: expense.day }))),
+            (!row.values.date && expense.versions.some((version) => version.details === details)),
         )
         if (similarExpense) {
           const importedAmount = context.formatMoney(toPaisa(similarExpense.amount))
@@ -125,13 +128,13 @@ interface ExpenseFields {
   description: string | null
 }
 
-const expenseKey = ({ day, category_id, description, amount }: ExpenseFields) =>
-  [day, category_id, description, amount].join(' ')
+const formatExpenseDetails = ({ category_id, description, amount }: ExpenseFields) =>
+  [category_id, description, amount].join(' ')
 
 /**
  * Lists the expenses of earlier uploads: people correct a sheet and upload it again with all its rows. Each of these expenses
- * stands for one row, so two equal teas stay two. It has two keys, what its sheet said and what it says now, because it may have
- * been corrected in the app.
+ * stands for one row, so two equal teas stay two. It has two versions, what its sheet said and what it says now, because it may
+ * have been corrected in the app.
  */
 async function listImportedExpenses({ database, asker, continuedImportId }: ImportContext) {
   const expenses = await database.transaction((tx) =>
@@ -144,6 +147,9 @@ async function listImportedExpenses({ database, asker, continuedImportId }: Impo
   )
   return expenses.map(({ said, ...expense }) => ({
     ...expense,
-    keys: [expenseKey(said ?? expense), expenseKey(expense)],
+    versions: [said ?? expense, expense].map((version) => ({
+      day: version.day,
+      details: formatExpenseDetails(version),
+    })),
   }))
 }
