@@ -267,7 +267,13 @@ async function correctPayment(
     saveAllocations(tx, asker.shop, correctedPayment.id, allocations)
   await saveBills(capAllocations(keptAmount, requestedAllocations, bills))
   const addition = { id: correctedPayment.id, direction, paisa: amount - keptAmount }
-  if (addition.paisa) await saveBills(await planAutomaticAllocations(tx, asker, party.id, addition))
+  if (addition.paisa) {
+    const allocations = await planAutomaticAllocations(tx, asker, party.id, addition)
+    // A bill that was paid later, out of free money, can still be deleted. Keep that when the bill is chosen again.
+    const wasPaidLater = ({ document_id }: RequestedAllocation) =>
+      previousAllocations.find((part) => part.document_id === document_id)?.adjusted ?? false
+    await saveBills(allocations.map((part) => ({ ...part, adjusted: wasPaidLater(part) })))
+  }
   await recalculateFreeMoney(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'update',
