@@ -216,8 +216,10 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
           )
           entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...unpaidOnSameBills])
         } else {
-          if (amount < entry.billPerRupee.length) entry.billPerRupee = []
-          const added = chooseBills(table, entry.direction).slice(0, amount - entry.billPerRupee.length)
+          const added = chooseBills(table, entry.direction).slice(
+            0,
+            Math.max(0, amount - entry.billPerRupee.length),
+          )
           entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...added])
         }
       } else if (
