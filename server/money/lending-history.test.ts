@@ -216,10 +216,8 @@ test('whatever is entered, edited and deleted, what is open is what a count by h
           )
           entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...unpaidOnSameBills])
         } else {
-          const added = chooseBills(table, entry.direction).slice(
-            0,
-            Math.max(0, amount - entry.billPerRupee.length),
-          )
+          if (amount < entry.billPerRupee.length) entry.billPerRupee = []
+          const added = chooseBills(table, entry.direction).slice(0, amount - entry.billPerRupee.length)
           entry.billPerRupee = fillRupees(amount, [...entry.billPerRupee, ...added])
         }
       } else if (

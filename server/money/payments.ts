@@ -218,8 +218,8 @@ const balanceChange = ({ direction, amount_paisa }: Pick<PaymentRecord, 'directi
   direction === 'out' ? amount_paisa : -amount_paisa
 
 /**
- * Voids a payment and saves a corrected one in its place. It pays the same bills, and a lowered amount leaves out the last of them.
- * If the user chose no bills, what was added pays like a new payment.
+ * Voids a payment and saves a corrected one in its place. It pays the same bills, unless the user had chosen none and has changed
+ * the amount.
  */
 async function correctPayment(
   tx: Transaction,
@@ -255,18 +255,25 @@ async function correctPayment(
     { ...payment, reversalResult },
   )
   const { direction } = payment
-  const hasChosenBills = payment.is_lending || payment.has_purpose
-  const requestedAllocations = hasChosenBills
-    ? // If the amount was raised, the rest pays the same bills, too.
+  const isAutomatic = !payment.is_lending && !payment.has_purpose
+  // If the user chose no bills, choose them anew for a lowered amount, and for a raised one only for what was added.
+  const keptAmount = !isAutomatic ? amount : amount < payment.amount_paisa ? 0 : payment.amount_paisa
+  const requestedAllocations = isAutomatic
+    ? previousAllocations
+    : // If the amount was raised, the rest pays the same bills, too.
       [...previousAllocations, ...previousAllocations.map((part) => ({ ...part, amount_paisa: amount }))]
-    : previousAllocations
   const bills = await listOpenBills(tx, asker.shop, party.id, direction)
   const saveBills = (allocations: RequestedAllocation[]) =>
     saveAllocations(tx, asker.shop, correctedPayment.id, allocations)
-  await saveBills(capAllocations(amount, requestedAllocations, bills))
-  const addition = { id: correctedPayment.id, direction, paisa: amount - payment.amount_paisa }
-  if (!hasChosenBills && addition.paisa > 0)
-    await saveBills(await planAutomaticAllocations(tx, asker, party.id, addition))
+  await saveBills(capAllocations(keptAmount, requestedAllocations, bills))
+  const addition = { id: correctedPayment.id, direction, paisa: amount - keptAmount }
+  if (addition.paisa) {
+    const allocations = await planAutomaticAllocations(tx, asker, party.id, addition)
+    // A bill that was paid later, out of free money, can still be deleted. Keep that when the bill is chosen again.
+    const wasPaidLater = ({ document_id }: RequestedAllocation) =>
+      previousAllocations.find((part) => part.document_id === document_id)?.adjusted ?? false
+    await saveBills(allocations.map((part) => ({ ...part, adjusted: wasPaidLater(part) })))
+  }
   await recalculateFreeMoney(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'update',

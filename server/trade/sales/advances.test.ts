@@ -101,18 +101,24 @@ test('a word that is added to an advance leaves the bill that it has paid closed
   expect((await owner.get(`/delete-check/sale/${paid.id}`)).body.ok).toBe(true)
 })
 
-test("an advance that was typed too high and put right is the customer's again when the bill is deleted that it has paid", async () => {
-  const shop = await startShop()
-  const { owner } = shop
-  const { id: party_id } = await addParty(owner, 'Ali')
-  const advance = await give(owner, party_id, 10_000)
-  const { id } = await sell(owner, { party_id, misc: thing(8_000), paid: 0 })
-  await expectOk(owner.put(`/payments/${advance.id}`, { amount: 9_000, reason: 'Typed wrong' }))
-  expect((await owner.get(`/sales/${id}`)).body.balance_due).toBe(0)
-  await expectOk(owner.post(`/sales/${id}/void`, { reason: 'Never sold' }))
-  expect(await balanceOf(owner, { id: party_id })).toBe(-9_000)
-  await checkBooks(shop.id)
-})
+test.each([
+  { change: 'typed too high', typed: 10_000, amount: 9_000 },
+  { change: 'typed too low', typed: 5_000, amount: 9_000 },
+])(
+  "an advance that was $change and put right is the customer's again when the bill is deleted that it has paid",
+  async ({ typed, amount }) => {
+    const shop = await startShop()
+    const { owner } = shop
+    const { id: party_id } = await addParty(owner, 'Ali')
+    const advance = await give(owner, party_id, typed)
+    const { id } = await sell(owner, { party_id, misc: thing(8_000), paid: 0 })
+    await expectOk(owner.put(`/payments/${advance.id}`, { amount, reason: 'Typed wrong' }))
+    expect((await owner.get(`/sales/${id}`)).body.balance_due).toBe(0)
+    await expectOk(owner.post(`/sales/${id}/void`, { reason: 'Never sold' }))
+    expect(await balanceOf(owner, { id: party_id })).toBe(-amount)
+    await checkBooks(shop.id)
+  },
+)
 
 test('6,000 that were typed as 10,000 have paid the bill of that day, and not the one that is promised for later', async () => {
   const { owner } = await startShop()
