@@ -11,8 +11,10 @@ import {
   expectOk,
   itemLine,
   phoneLine,
+  readLedger,
   sell,
   startStockedShop,
+  unchangedEdit,
   unitLine,
 } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
@@ -179,4 +181,24 @@ test('a phone that came back and was put on its bill once more can be taken off 
   await replace(`/sales/${again.id}`, { devices: devices.slice(0, 1) })
   expect(await status(phones[1]!.id)).toBe('in_stock')
   await checkBooks(shop)
+})
+
+test('an edit after a return takes money from abroad only once', async () => {
+  const { id: shop, owner, ali, cable } = await startStockedShop()
+  const misc = [itemLine(cable, 1, 3_000), itemLine(cable, 1, 2_000)]
+  const payment = {
+    method: 'remittance',
+    currency: 'SAR',
+    country: 'KSA',
+    foreign_amount: 100,
+    rate: 50,
+    sender_name: 'Umar',
+  } as const
+  const { id, lines } = await sell(owner, { party_id: ali.id, misc, payment })
+  const back = { invoice_id: id, line_ids: [lines[1]!.id], settlement: 'credit' }
+  await expectOk(owner.post('/returns/sale', back))
+  const previousLedger = await readLedger(shop)
+  const previousSale = await expectOk<Sale>(owner.get(`/sales/${id}`))
+  await expectOk(owner.post(`/sales/${id}/replace`, unchangedEdit(previousSale)))
+  expect(await readLedger(shop)).toEqual(previousLedger)
 })

@@ -83,7 +83,9 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   const settings = await readShopSettings(tx, shop)
   const totals = calculateSaleTotals(totalsInput, settings)
   checkSeenTotal(totals, options.seenTotal)
-  const amounts = checkPayment(request, totals, options.exchange?.set_off_paisa ?? 0)
+  const carriedReturns = options.replacedBill?.carried
+  const paidForReturned = carriedReturns?.paid_paisa ?? 0
+  const amounts = checkPayment(request, totals, options.exchange?.set_off_paisa ?? 0, paidForReturned)
   const plan = checkInstallmentPlan(request, amounts.open, day)
 
   const itemLines = otherLines.filter((line) => line.item)
@@ -115,7 +117,6 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
     plan,
     approvals,
   }
-  const carriedReturns = options.replacedBill?.carried
   if (!carriedReturns) return sale
   refuseOtherPartyOrDay(carriedReturns, party, day)
   return { ...sale, ...addCarriedReturns(totals, amounts, carriedReturns) }
@@ -309,11 +310,11 @@ async function checkPrices(
 }
 
 /** Returns what is paid with the bill, what stays unpaid, and other money received at the same time. */
-function checkPayment(request: NewSale, totals: SaleTotals, setOff: Paisa) {
+function checkPayment(request: NewSale, totals: SaleTotals, setOff: Paisa, paidForReturned: Paisa) {
   refuseTooLargeAmount(Math.max(totals.subtotal, totals.total))
   const total = toPaisa(totals.total)
   const paid = checkPaidAmount(total, setOff, toPaisa(request.paid))
-  const moneyAboveBill = checkMoneyAboveBill(request, total - setOff, paid)
+  const moneyAboveBill = checkMoneyAboveBill(request, total - setOff, paid, paidForReturned)
   refuseTooLargeAmount(toRupees(moneyAboveBill.advance))
   return { total, setOff, paid, open: total - setOff - paid, ...moneyAboveBill }
 }
@@ -321,8 +322,9 @@ function checkPayment(request: NewSale, totals: SaleTotals, setOff: Paisa) {
 /**
  * Checks the other money that a customer pays with a sale: change that the shop keeps to pay off his old udhaar, and money from
  * abroad above the bill. For money from abroad, `paid` must be the amount that was sent, or the whole bill if more was sent.
+ * `paidForReturned`: for an edit, how much of the money was for goods that the customer has returned since.
  */
-function checkMoneyAboveBill(request: NewSale, toPay: Paisa, paid: Paisa) {
+function checkMoneyAboveBill(request: NewSale, toPay: Paisa, paid: Paisa, paidForReturned: Paisa) {
   const { party_id, payment } = request
   if (paid < toPay && !party_id) throw new Refusal('udhaar_needs_customer')
   // `khata_adjust`: change that the customer has left to pay his old udhaar. What exceeds the udhaar becomes his advance.
@@ -330,7 +332,9 @@ function checkMoneyAboveBill(request: NewSale, toPay: Paisa, paid: Paisa) {
   if (keptChange && (!party_id || keptChange > toPaisa(request.cash_tendered ?? 0) - paid))
     throw new Refusal('change_too_small')
   const receivedAmount =
-    payment?.method === 'remittance' ? Math.round(payment.foreign_amount * payment.rate * 100) : paid
+    payment?.method === 'remittance'
+      ? Math.round(payment.foreign_amount * payment.rate * 100) - paidForReturned
+      : paid
   // Ignore differences below one rupee, because they come from rounding the exchange rate.
   const differsFromPaid = (paisa: Paisa) => Math.abs(paisa - paid) >= 100
   if (differsFromPaid(Math.min(receivedAmount, toPay)))
