@@ -1,7 +1,6 @@
 import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { shopDaySql } from '../core/periods.ts'
 import type { CreditUse } from './free-money.ts'
 import { changeSetOff, lowerOverpaidSetOff, undoSetOffs } from './set-offs.ts'
 
@@ -117,76 +116,43 @@ export const listAllocations = (tx: Transaction, shop: string, paymentId: string
     where shop_id = ${shop} and payment_id = ${paymentId}
     order by allocation.id`)
 
-/** Pays a document with the credit of another document of the same party. */
-export async function spendCredit(
-  tx: Transaction,
-  shop: string,
-  { credit_id, document_id, amount_paisa }: CreditUse,
-) {
+/** Pays documents with the credits of other documents of the same party. */
+export async function saveCreditUses(tx: Transaction, shop: string, creditUses: CreditUse[]) {
+  if (!creditUses.length) return
   await tx.run(sql`
-    with used as (
+    with changed as (
       insert into credit_use (shop_id, credit_id, document_id, amount_paisa, at)
-      select shop_id, ${credit_id}, ${document_id}, ${amount_paisa}, max(coalesce(credit_since, created_at))
-      from debt where shop_id = ${shop} and document_id in (${credit_id}, ${document_id}) group by shop_id
+      select ${shop}, credit_id, planned.document_id, planned.amount_paisa, greatest(credit.credit_since, paid.created_at)
+      from jsonb_to_recordset(${JSON.stringify(creditUses)}::jsonb) as planned (credit_id uuid, document_id uuid, amount_paisa bigint)
+      join debt credit on credit.shop_id = ${shop} and credit.document_id = credit_id
+      join debt paid on paid.shop_id = ${shop} and paid.document_id = planned.document_id
+      returning credit_id, document_id, amount_paisa
     )
-    update debt set settled_paisa = settled_paisa + case document_id when ${document_id} then 1 else -1 end * ${amount_paisa}::bigint
-    where shop_id = ${shop} and document_id in (${credit_id}, ${document_id})`)
+    ${moveCreditsSql(shop, 1)}`)
 }
-
-/** Deletes credit uses: the documents that they paid are owed again, and the credits are open again. */
-const undoCreditUses = (tx: Transaction, shop: string, filter: Sql) =>
-  tx.run(sql`
-    with undone as (
-      delete from credit_use where shop_id = ${shop} and ${filter} returning credit_id, document_id, amount_paisa
-    )
-    update debt set settled_paisa = settled_paisa + paisa
-    from (
-      select id, sum(paisa) as paisa from (
-        select credit_id as id, amount_paisa as paisa from undone union all select document_id, -amount_paisa from undone
-      ) part group by id
-    ) per_debt
-    where shop_id = ${shop} and debt.document_id = per_debt.id`)
 
 /**
- * Undoes credit uses that exceed their credit, the latest first. This happens, for example, when the return that gave the credit
- * is reversed. Returns true if something was undone.
+ * Deletes a party's credit uses: the documents that they paid are owed again, and the credits are open again. Call
+ * `recalculateFreeMoney` afterwards, which plans them anew.
  */
-export async function undoUnfundedCreditUses(
-  tx: Transaction,
-  shop: string,
-  partyId: string,
-): Promise<boolean> {
-  const unfundedCreditUse = await tx.find<StoredCreditUse & { missing_paisa: Paisa }>(sql`
-    select id, credit_id, document_id, amount_paisa, missing_paisa
-    from (
-      select use.*, debt.amount_paisa - settled_paisa + coalesce((
-        select sum(cover.amount_paisa) from cover join payment on payment.shop_id = cover.shop_id and payment.id = payment_id
-        where cover.shop_id = use.shop_id and cover.document_id = credit_id
-          and (payment.day, payment.at) <= (${shopDaySql(sql`use.at`)}, use.at) and credit_since <= use.at
-      ), 0)::bigint as missing_paisa
-      from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
-      where debt.shop_id = ${shop} and party_id = ${partyId} and (settled_paisa <> debt.amount_paisa or covered_paisa > 0)
-    ) use
-    where missing_paisa > 0 order by id desc limit 1`)
-  if (!unfundedCreditUse) return false
-  const { missing_paisa, ...creditUse } = unfundedCreditUse
-  await reduceCreditUse(tx, shop, creditUse, missing_paisa)
-  await undoUnfundedCreditUses(tx, shop, partyId)
-  return true
-}
+export const undoCreditUses = (tx: Transaction, shop: string, partyId: string) =>
+  tx.run(sql`
+    with changed as (
+      delete from credit_use using debt credit
+      where credit_use.shop_id = ${shop} and credit.shop_id = ${shop} and credit.document_id = credit_id and party_id = ${partyId}
+      returning credit_id, credit_use.document_id, credit_use.amount_paisa
+    )
+    ${moveCreditsSql(shop, -1)}`)
 
-type StoredCreditUse = CreditUse & { id: number }
-
-async function reduceCreditUse(
-  tx: Transaction,
-  shop: string,
-  { id, ...creditUse }: StoredCreditUse,
-  reduction: Paisa,
-) {
-  await undoCreditUses(tx, shop, sql`id = ${id}`)
-  const amount_paisa = creditUse.amount_paisa - reduction
-  if (amount_paisa > 0) await spendCredit(tx, shop, { ...creditUse, amount_paisa })
-}
+/** SQL that updates the debts after the credit uses `changed`. `sign`: 1 for added credit uses, -1 for deleted ones. */
+const moveCreditsSql = (shop: string, sign: 1 | -1) => sql`
+  update debt set settled_paisa = settled_paisa + ${sign}::int * paisa
+  from (
+    select id, sum(paisa)::bigint as paisa from (
+      select document_id as id, amount_paisa as paisa from changed union all select credit_id, -amount_paisa from changed
+    ) part group by id
+  ) per_debt
+  where shop_id = ${shop} and document_id = id`
 
 /**
  * Call this after an edit has lowered a document's total by `reduction`. If money of the khata has now paid too much on the
@@ -201,26 +167,8 @@ export async function undoOverpayment(
   if (reduction <= 0) return reduction
   const freedAmount =
     (await lowerOverpaidSetOff(tx, shop, documentId, reduction)) ||
-    (await lowerOverpaidCreditUse(tx, shop, documentId, reduction)) ||
     (await lowerOverpaidAllocation(tx, shop, documentId, reduction))
   return freedAmount ? undoOverpayment(tx, shop, documentId, reduction - freedAmount) : reduction
-}
-
-/** SQL for the amount by which `part` overpays its document. */
-const overpaidPaisaSql = (reduction: Paisa) =>
-  sql`least(part.amount_paisa, settled_paisa - debt.amount_paisa, ${reduction}::bigint) as overpaid_paisa`
-
-/** Lowers the latest credit use that pays too much of a document. Returns by how much, at most `reduction`. */
-async function lowerOverpaidCreditUse(tx: Transaction, shop: string, documentId: string, reduction: Paisa) {
-  const latestCreditUse = await tx.find<StoredCreditUse & { overpaid_paisa: Paisa }>(sql`
-    select part.id, credit_id, part.document_id, part.amount_paisa, ${overpaidPaisaSql(reduction)}
-    from debt join credit_use part on part.shop_id = debt.shop_id and part.document_id = debt.document_id
-    where debt.shop_id = ${shop} and debt.document_id = ${documentId} and settled_paisa > debt.amount_paisa
-    order by part.id desc limit 1`)
-  if (!latestCreditUse) return 0
-  const { overpaid_paisa, ...creditUse } = latestCreditUse
-  await reduceCreditUse(tx, shop, creditUse, overpaid_paisa)
-  return overpaid_paisa
 }
 
 /**
@@ -231,18 +179,15 @@ async function lowerOverpaidCreditUse(tx: Transaction, shop: string, documentId:
  * If instead the customer returns what he had bought, the set-off stays, and his bill has a credit, as if he had paid it in cash.
  */
 export async function adjustSetOffs(tx: Transaction, shop: string, partyId: string) {
-  const changedSetOff = await tx.find<{ id: number; receivable_id: string; difference_paisa: Paisa }>(sql`
-    select id, receivable_id, difference_paisa
+  const changedSetOff = await tx.find<{ id: number; difference_paisa: Paisa }>(sql`
+    select id, difference_paisa
     from (
       select set_off.id, receivable_id, least(agreed_paisa, greatest(0, set_off.amount_paisa + least(
         payable.amount_paisa - payable.settled_paisa,
-        -- What the bill would need if it had no returns and no credit had paid it.
+        -- What the bill would need if it had no returns.
         greatest(0, receivable.amount_paisa - receivable.settled_paisa + (
           select coalesce(sum(to_khata_paisa), 0) from bill_return
           where bill_return.shop_id = set_off.shop_id and sale_id = receivable_id and voided_at is null
-        ) + (
-          select coalesce(sum(case when document_id = receivable_id then use.amount_paisa else -use.amount_paisa end), 0)
-          from credit_use use where use.shop_id = set_off.shop_id and receivable_id in (document_id, credit_id)
         ))
       ))) - set_off.amount_paisa as difference_paisa
       from set_off
@@ -255,12 +200,7 @@ export async function adjustSetOffs(tx: Transaction, shop: string, partyId: stri
     -- Lower the latest set-off first, and raise the earliest first.
     where difference_paisa <> 0 order by difference_paisa > 0, case when difference_paisa < 0 then -id else id end limit 1`)
   if (!changedSetOff) return
-  const { id, receivable_id, difference_paisa } = changedSetOff
-  await changeSetOff(tx, shop, id, difference_paisa)
-  for (let possibleOverpayment = difference_paisa; possibleOverpayment > 0; ) {
-    const freedAmount = await lowerOverpaidCreditUse(tx, shop, receivable_id, possibleOverpayment)
-    possibleOverpayment = freedAmount && possibleOverpayment - freedAmount
-  }
+  await changeSetOff(tx, shop, changedSetOff.id, changedSetOff.difference_paisa)
   await adjustSetOffs(tx, shop, partyId)
 }
 
@@ -269,7 +209,8 @@ async function lowerOverpaidAllocation(tx: Transaction, shop: string, documentId
   const latestAllocation = await tx.find<
     RequestedAllocation & { id: number; payment_id: string; overpaid_paisa: Paisa }
   >(sql`
-    select part.id, payment_id, part.document_id, device_id, part.amount_paisa, adjusted, ${overpaidPaisaSql(reduction)}
+    select part.id, payment_id, part.document_id, device_id, part.amount_paisa, adjusted,
+      least(part.amount_paisa, settled_paisa - debt.amount_paisa, ${reduction}::bigint) as overpaid_paisa
     from debt join allocation part on part.shop_id = debt.shop_id and part.document_id = debt.document_id
     where debt.shop_id = ${shop} and debt.document_id = ${documentId} and settled_paisa > debt.amount_paisa and adjusted
     order by part.id desc limit 1`)
@@ -281,48 +222,13 @@ async function lowerOverpaidAllocation(tx: Transaction, shop: string, documentId
   return overpaid_paisa
 }
 
-/**
- * If a credit pays a document, although the party already had free money at that time, lets the free money pay instead. Returns
- * true if something has changed: the caller must then recount the khata.
- */
-export async function replaceCreditWithFreeMoney(
-  tx: Transaction,
-  shop: string,
-  partyId: string,
-  advanceByPaymentId: Map<string, Paisa>,
-): Promise<boolean> {
-  const freeMoney = [...advanceByPaymentId].flatMap(([id, paisa]) => (paisa > 0 ? { id, paisa } : []))
-  if (!freeMoney.length) return false
-  const replaceableCreditUse = await tx.find<StoredCreditUse & { free_paisa: Paisa }>(sql`
-    select use.id, credit_id, use.document_id, use.amount_paisa, free.paisa as free_paisa
-    from debt join credit_use use on use.shop_id = debt.shop_id and credit_id = debt.document_id
-    join jsonb_to_recordset(${JSON.stringify(freeMoney)}::jsonb) as free (id uuid, paisa bigint) on true
-    join payment on payment.shop_id = debt.shop_id and payment.id = free.id
-      and (payment.day, payment.at) <= (${shopDaySql(sql`use.at`)}, use.at)
-      and (payment.direction <> debt.direction or exists (
-        select from debt paid where paid.shop_id = use.shop_id and paid.document_id = use.document_id and not ${isBillSql}
-      ))
-    where debt.shop_id = ${shop} and debt.party_id = ${partyId} order by use.id desc limit 1`)
-  if (!replaceableCreditUse) return false
-  const { free_paisa, ...creditUse } = replaceableCreditUse
-  await reduceCreditUse(tx, shop, creditUse, free_paisa)
-  return true
-}
-
 /** Removes all allocations of a payment or a document: the money is free again, and the bills are owed again. */
 export async function undoSettlements(
   tx: Transaction,
   shop: string,
   target: { paymentId: string } | { documentId: string },
 ) {
-  if ('documentId' in target) {
-    await undoCreditUses(
-      tx,
-      shop,
-      sql`(credit_id = ${target.documentId} or document_id = ${target.documentId})`,
-    )
-    await undoSetOffs(tx, shop, target.documentId)
-  }
+  if ('documentId' in target) await undoSetOffs(tx, shop, target.documentId)
   await deleteAllocations(
     tx,
     shop,

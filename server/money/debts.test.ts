@@ -246,10 +246,16 @@ test.each([
 )
 
 test.each([
-  { story: 'before the other bill', cashFirst: true, open: [0, 5_000] },
-  // It lay free until the second return, whose credit it paid off in part.
-  { story: 'after the first return had paid the other bill', cashFirst: false, open: [0, 4_400] },
-])('an undone return leaves a bill as it was, with cash that came $story', async ({ cashFirst, open }) => {
+  { story: 'before the other bill', cashFirst: true, open: [0, 5_000], withReturn: [0, 3_000] },
+  // The cash stays free: the customer has to bring it back.
+  {
+    story: 'after the first return had paid the other bill',
+    cashFirst: false,
+    open: [0, 4_400],
+    withReturn: [0, 2_400],
+  },
+])('an undone return leaves a bill as it was, with cash that came $story', async (example) => {
+  const { cashFirst, open, withReturn } = example
   for (const [type, back] of bothWays) {
     const ali = await meet()
     const returned = await addDocument(shop, type, ali.id, 0)
@@ -261,7 +267,7 @@ test.each([
     const both = () => Promise.all([returned.open(), other.open()])
     expect(await both()).toEqual(open)
     await returned.change(-2_000)
-    expect(await both()).toEqual([0, 3_000])
+    expect(await both()).toEqual(withReturn)
     await returned.change(2_000)
     expect(await both()).toEqual(open)
   }
@@ -344,7 +350,7 @@ test('a credit that had paid a bill pays it again when older cash is entered lat
   }
 })
 
-test('a bill whose payment is deleted owes again, also beside a credit that was handed out in cash', async () => {
+test('a credit of that time pays a bill whose payment is deleted, and the cash that was handed out for it is owed', async () => {
   const ali = await meet()
   const [bill, returned] = [
     await addDocument(shop, 'invoice', ali.id, 1_000),
@@ -354,9 +360,9 @@ test('a bill whose payment is deleted owes again, also beside a credit that was 
   await returned.change(-1_000)
   const cash = await ali.pay('out', 1_000, forNoBill)
   await shop.owner.post(`/payments/${paid.id}/void`, { reason })
-  expect(await bill.open()).toBe(1_000)
   await edit(cash.id, 1_000)
-  expect(await bill.open()).toBe(1_000)
+  expect([await bill.open(), await returned.open()]).toEqual([0, 0])
+  expect(await ali.pay('in', 1_500)).toMatchObject({ unallocated: 500, party_balance_after: -500 })
 })
 
 test('a return is saved also where the money that would pay its credit off goes back to the bill that the credit pays', async () => {
@@ -370,7 +376,7 @@ test('a return is saved also where the money that would pay its credit off goes 
   expect([await returned.open(), await bill.open()]).toEqual([0, 200])
 })
 
-test('a return is saved at once also where its credit and free money would go on trading places, a rupee at a time', async () => {
+test('money that was handed out pays back a credit, and only the rest of the credit pays a bill', async () => {
   const ali = await meet()
   await ali.pay('out', 50_000, forNoBill)
   const bill = await addDocument(shop, 'invoice', ali.id, 100_000)
@@ -378,7 +384,7 @@ test('a return is saved at once also where its credit and free money would go on
   await ali.pay('in', 50_000, forNoBill)
   await ali.pay('out', 131_000, lending)
   await returned.change(-100_001)
-  expect([await returned.open(), await bill.open()]).toEqual([-1, 0])
+  expect([await returned.open(), await bill.open()]).toEqual([0, 49_999])
 })
 
 test('free money is adjusted at once also where paying a bill would free more of it a rupee at a time', async () => {

@@ -5,7 +5,7 @@ import { type Paisa, splitInWholeRupees, toRupees } from '../../contract/money.t
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { shopDaySql } from '../core/periods.ts'
-import { undoOverpayment, undoSettlements } from './allocations.ts'
+import { undoCreditUses, undoOverpayment, undoSettlements } from './allocations.ts'
 import { recalculateFreeMoney } from './recalculate.ts'
 
 /*
@@ -60,25 +60,27 @@ export async function replaceDebt(
     await createDebt(tx, asker, debt)
     return amount
   }
-  await tx.run(sql`
+  const changedDebtCount = await undoCreditUses(tx, shop, debt.party)
+  const { settled_paisa } = await tx.one<{ settled_paisa: Paisa }>(sql`
     insert into debt (shop_id, document_type, document_id, document_no, party_id, direction, day, created_at, amount_paisa,
       settled_paisa, covered_paisa, due_date, credit_since)
     select shop_id, document_type, ${document.id}, ${document.no}, party_id, direction, ${day ?? asker.day}, created_at, ${amount},
       settled_paisa, covered_paisa, ${due_date}, case when amount_paisa < settled_paisa then credit_since else ${at} end
-    from debt where shop_id = ${shop} and document_id = ${oldDocumentId}`)
+    from debt where shop_id = ${shop} and document_id = ${oldDocumentId} returning settled_paisa`)
   for (const [table, column] of [
     ['allocation', 'document_id'],
     ['cover', 'document_id'],
-    ['credit_use', 'document_id'],
-    ['credit_use', 'credit_id'],
     ['set_off', 'receivable_id'],
     ['set_off', 'payable_id'],
   ] as const)
     await tx.run(sql`
       update ${rawSql(table)} set ${rawSql(column)} = ${document.id} where shop_id = ${shop} and ${rawSql(column)} = ${oldDocumentId}`)
   await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${oldDocumentId}`)
-  const dueReduction = await undoOverpayment(tx, shop, document.id, previousDebt.amount_paisa - amount)
-  if (amount || previousDebt.amount_paisa || previousDebt.settled_paisa)
+  const paidByCredits = previousDebt.settled_paisa - settled_paisa
+  const unneededCredits = Math.max(0, Math.min(paidByCredits, previousDebt.settled_paisa - amount))
+  const reduction = previousDebt.amount_paisa - amount - unneededCredits
+  const dueReduction = await undoOverpayment(tx, shop, document.id, reduction)
+  if (amount || previousDebt.amount_paisa || previousDebt.settled_paisa || changedDebtCount)
     await recalculateFreeMoney(tx, shop, debt.party)
   return previousDebt.due_paisa - dueReduction
 }
@@ -99,7 +101,10 @@ export async function changeDebt(tx: Transaction, asker: Asker, documentId: stri
   const { party_id } = await tx.one<{ party_id: string }>(sql`
     update debt set amount_paisa = amount_paisa + ${difference_paisa},
       due_date = ${due_date === undefined ? sql`due_date` : due_date},
-      credit_since = case when amount_paisa < settled_paisa then credit_since else ${asker.at} end
+      credit_since = case
+        when amount_paisa < settled_paisa or exists (select from credit_use where shop_id = debt.shop_id and credit_id = debt.document_id)
+        then credit_since else ${asker.at}
+      end
     where shop_id = ${asker.shop} and document_id = ${documentId} returning party_id`)
   if (difference_paisa !== 0) await recalculateFreeMoney(tx, asker.shop, party_id)
 }
@@ -112,6 +117,7 @@ export async function moveDebt(tx: Transaction, asker: Asker, documentId: string
   const previousDebt = await tx.one<{ party_id: string }>(sql`
     select party_id from debt where shop_id = ${asker.shop} and document_id = ${documentId}`)
   if (previousDebt.party_id === newPartyId) return
+  await undoCreditUses(tx, asker.shop, previousDebt.party_id)
   await undoSettlements(tx, asker.shop, { documentId })
   // Delete the document's covers here, because `recalculateFreeMoney` can miss them once the debt belongs to another party.
   await tx.run(sql`delete from cover where shop_id = ${asker.shop} and document_id = ${documentId}`)
@@ -125,10 +131,12 @@ export async function moveDebt(tx: Transaction, asker: Asker, documentId: string
 export async function deleteDebt(tx: Transaction, asker: Asker, documentId: string) {
   const debt = await findDebt(tx, asker.shop, documentId)
   if (!debt) return
+  const changedDebtCount = await undoCreditUses(tx, asker.shop, debt.party_id)
   await undoSettlements(tx, asker.shop, { documentId })
   await tx.run(sql`delete from debt where shop_id = ${asker.shop} and document_id = ${documentId}`)
   // If the bill was paid in full at the counter, the khata hasn't changed.
-  if (debt.amount_paisa || debt.settled_paisa) await recalculateFreeMoney(tx, asker.shop, debt.party_id)
+  if (debt.amount_paisa || debt.settled_paisa || changedDebtCount)
+    await recalculateFreeMoney(tx, asker.shop, debt.party_id)
 }
 
 interface Debt {

@@ -50,6 +50,12 @@ const sortForPayment = (amounts: OpenAmount[], { existsSince: paidAt = '' }: Ope
     ),
   )
 
+export interface CreditUse {
+  document_id: string
+  credit_id: string
+  amount_paisa: Paisa
+}
+
 export interface Cover {
   document_id: string
   payment_id: string
@@ -59,16 +65,21 @@ export interface Cover {
 const oppositeDirection = (direction: Direction): Direction => (direction === 'in' ? 'out' : 'in')
 
 /**
- * Replays one party's khata in chronological order to find out what its free money has paid. A payment first pays charges, such
- * as repairs. The rest pays back len-den and advances, except for the amount that open bills still need.
+ * Replays one party's khata in chronological order to find out what its credits and its free money have paid. A credit pays the
+ * party's other documents, the oldest first. A payment first pays charges, such as repairs, and pays back credits. The rest pays
+ * back len-den and advances, except for the amount that open bills still need.
  */
 export function replayFreeMoney(khataAmounts: OpenAmount[]) {
   const amountsByDirection = { in: createEmptyAmounts(), out: createEmptyAmounts() }
+  const creditUses: CreditUse[] = []
   const covers: Cover[] = []
   /** Repaid len-den, with the payment that repaid it. */
   const lendingRepayments: { lending_id: string; payment_id: string; amount_paisa: Paisa }[] = []
   /** Pairs with equal amounts: an advance that was paid back, then the payment that paid it back. */
   const refunds: OpenAmount[] = []
+
+  const addCreditUse = (credit: OpenAmount, document: OpenAmount, amount_paisa: Paisa) =>
+    creditUses.push({ document_id: document.id, credit_id: credit.id, amount_paisa })
 
   const addCover = (charge: OpenAmount, payment: OpenAmount, amount_paisa: Paisa) =>
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
@@ -83,25 +94,20 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
   for (const amount of khataAmounts.map((amount) => ({ ...amount }))) {
     const sameDirectionAmounts = amountsByDirection[amount.direction]
     const oppositeAmounts = amountsByDirection[oppositeDirection(amount.direction)]
-    if (amount.kind === 'bill') sameDirectionAmounts.billTotal += amount.paisa
-    else if (amount.kind === 'charge' || amount.kind === 'credit') {
-      offsetAgainstQueue(amount, sameDirectionAmounts.advances, (payment, paisa) =>
-        addCover(amount, payment, paisa),
-      )
-      if (amount.paisa) sameDirectionAmounts.charges.push(amount)
-    } else if (amount.kind === 'lending') {
+    if (amount.kind === 'lending') {
       repayLendings(amount, oppositeAmounts)
       if (amount.paisa) sameDirectionAmounts.openLendings.push(amount)
-    } else {
-      offsetAgainstQueue(amount, sameDirectionAmounts.charges, (charge, paisa) =>
+    } else if (amount.kind === 'payment') {
+      offsetAgainstQueue(amount, sameDirectionAmounts.chargesAndCredits, (charge, paisa) =>
         addCover(charge, amount, paisa),
       )
-      const amountNeededForBills =
-        sameDirectionAmounts.billTotal &&
-        Math.min(
-          amount.paisa,
-          Math.max(0, sameDirectionAmounts.billTotal - sumPaisa(sameDirectionAmounts.advances)),
-        )
+      const dueBills = sameDirectionAmounts.bills.filter(
+        (bill) => dueSince(bill) <= (amount.existsSince ?? ''),
+      )
+      const amountNeededForBills = Math.min(
+        amount.paisa,
+        Math.max(0, sumPaisa(dueBills) - sumPaisa(sameDirectionAmounts.advances)),
+      )
       amount.paisa -= amountNeededForBills
       repayLendings(amount, oppositeAmounts)
       offsetAgainstQueue(amount, oppositeAmounts.advances, (advance, paisa) =>
@@ -109,11 +115,28 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
       )
       amount.paisa += amountNeededForBills
       if (amount.paisa) sameDirectionAmounts.advances.push(amount)
+    } else {
+      if (amount.kind !== 'bill')
+        offsetAgainstQueue(amount, sameDirectionAmounts.advances, (payment, paisa) =>
+          addCover(amount, payment, paisa),
+        )
+      const { bills, chargesAndCredits } = oppositeAmounts
+      if (amount.kind === 'credit') {
+        const charges = chargesAndCredits.filter(({ kind }) => kind === 'charge')
+        offsetAgainstQueue(amount, sortByAge([...bills, ...charges]), (document, paisa) =>
+          addCreditUse(amount, document, paisa),
+        )
+      } else {
+        const credits = chargesAndCredits.filter(({ kind }) => kind === 'credit')
+        offsetAgainstQueue(amount, credits, (credit, paisa) => addCreditUse(credit, amount, paisa))
+      }
+      sameDirectionAmounts[amount.kind === 'bill' ? 'bills' : 'chargesAndCredits'].push(amount)
     }
   }
 
   const toPaisaById = (amounts: OpenAmount[]) => new Map(amounts.map(({ id, paisa }) => [id, paisa]))
   return {
+    creditUses,
     covers,
     lendingRepayments,
     /** What is still open of each len-den entry, by payment id. */
@@ -126,53 +149,6 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
     refunds,
   }
 }
-
-export interface CreditUse {
-  document_id: string
-  credit_id: string
-  amount_paisa: Paisa
-}
-
-/**
- * Plans which of a party's credits pay which of its bills and charges. `earlierCovers`: the payments that have already paid back
- * credits.
- */
-export function planCreditUses(khataAmounts: OpenAmount[], covers: Cover[], earlierCovers: Cover[]) {
-  const amounts = khataAmounts.map((amount) => ({ ...amount }))
-  const amountById = new Map(amounts.map((amount) => [amount.id, amount]))
-  const coverKey = ({ document_id, payment_id }: Cover) => `${document_id} ${payment_id}`
-  const earlierPaisaByCover = new Map(earlierCovers.map((cover) => [coverKey(cover), cover.amount_paisa]))
-  /**
-   * The parts of credits that a later payment pays back. Before it does, they pay the party's documents that are older than this
-   * payment.
-   */
-  const contestedCredits: (OpenAmount & { payment?: OpenAmount })[] = []
-  for (const cover of covers) {
-    const [coveredDocument, payment] = [amountById.get(cover.document_id)!, amountById.get(cover.payment_id)!]
-    coveredDocument.paisa -= cover.amount_paisa
-    const paisa = cover.amount_paisa - (earlierPaisaByCover.get(coverKey(cover)) ?? 0)
-    if (coveredDocument.kind === 'credit' && paisa > 0 && isAfter(payment, coveredDocument))
-      contestedCredits.push({ ...coveredDocument, paisa, payment })
-  }
-  const unpaidAmounts = sortByAge(amounts.filter(({ paisa }) => paisa > 0))
-  const creditUses: CreditUse[] = []
-  const credits: typeof contestedCredits = unpaidAmounts.filter(({ kind }) => kind === 'credit')
-  for (const credit of [...credits, ...contestedCredits]) {
-    const debts = unpaidAmounts.filter(
-      (amount) =>
-        (amount.kind === 'bill' || amount.kind === 'charge') &&
-        amount.direction !== credit.direction &&
-        amount.paisa > 0 &&
-        (!credit.payment || isAfter(credit.payment, amount)),
-    )
-    offsetAgainstQueue(credit, debts, (debt, amount_paisa) =>
-      creditUses.push({ document_id: debt.id, credit_id: credit.id, amount_paisa }),
-    )
-  }
-  return creditUses
-}
-
-const isAfter = (a: OpenAmount, b: OpenAmount) => (a.existsSince ?? '') > (b.existsSince ?? '')
 
 /**
  * Chooses the bills for a payment if the user chose none. What the payment would pay automatically, such as repairs and len-den,
@@ -304,8 +280,8 @@ const directions = ['in', 'out'] as const
 
 type OpenAmountsByKind = ReturnType<typeof createEmptyAmounts>
 const createEmptyAmounts = () => ({
-  billTotal: 0,
-  charges: [] as OpenAmount[],
+  bills: [] as OpenAmount[],
+  chargesAndCredits: [] as OpenAmount[],
   openLendings: [] as OpenAmount[],
   advances: [] as OpenAmount[],
 })
@@ -323,7 +299,7 @@ function offsetAgainstQueue(
     const paisa = Math.min(amount.paisa, match.paisa)
     amount.paisa -= paisa
     match.paisa -= paisa
-    onMatch?.(match, paisa)
+    if (paisa) onMatch?.(match, paisa)
     if (match.paisa === 0) queue.shift()
   }
 }

@@ -1,14 +1,8 @@
 import type { Paisa } from '../../contract/money.ts'
 import { listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { cancelOutdatedMessages } from '../core/messages.ts'
-import {
-  adjustSetOffs,
-  isBillSql,
-  replaceCreditWithFreeMoney,
-  spendCredit,
-  undoUnfundedCreditUses,
-} from './allocations.ts'
-import { type Cover, dueSince, planCreditUses, replayFreeMoney } from './free-money.ts'
+import { adjustSetOffs, isBillSql, saveCreditUses, undoCreditUses } from './allocations.ts'
+import { type Cover, replayFreeMoney, sortByAge } from './free-money.ts'
 import { type DatedRow, datedColumnsSql, toOpenAmounts } from './left-to-pay.ts'
 
 interface OpenAmountRow extends DatedRow {
@@ -34,10 +28,8 @@ export async function readFreeMoney(tx: Transaction, shop: string, partyId: stri
     from payment where shop_id = ${shop} and party_id = ${partyId} and voided_at is null and allocated_paisa < amount_paisa
     order by no, id`,
   )
-  // Sort by time, and promised amounts by their promised day. A document comes before a payment with the same time.
-  const khataAmounts = toOpenAmounts(rows)
-    .map((row) => ({ ...row, when: row.kind === 'lending' ? row.existsSince : dueSince(row) }))
-    .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
+  // A document comes before a payment with the same time.
+  const khataAmounts = sortByAge(toOpenAmounts(rows))
   return { khataAmounts, ...replayFreeMoney(khataAmounts) }
 }
 
@@ -45,51 +37,18 @@ export async function readFreeMoney(tx: Transaction, shop: string, partyId: stri
  * Recalculates what a party's free money and credits have paid. Everything in this folder that changes debts or payments calls
  * this function.
  */
-export async function recalculateFreeMoney(
-  tx: Transaction,
-  shop: string,
-  partyId: string,
-  earlierStates: string[] = [],
-): ReturnType<typeof readFreeMoney> {
+export async function recalculateFreeMoney(tx: Transaction, shop: string, partyId: string) {
   await cancelOutdatedMessages(tx, shop, partyId)
-  // A document can pay others with its credit and as a set-off. Undo what its credit no longer pays before set-offs are raised, and
-  // again after they were lowered.
-  await undoUnfundedCreditUses(tx, shop, partyId)
-  do await adjustSetOffs(tx, shop, partyId)
-  while (await undoUnfundedCreditUses(tx, shop, partyId))
+  await undoCreditUses(tx, shop, partyId)
+  await adjustSetOffs(tx, shop, partyId)
   const freeMoney = await readFreeMoney(tx, shop, partyId)
-  const { khataAmounts, openLendings, advances } = freeMoney
-  const creditIds = new Set(khataAmounts.flatMap(({ id, kind }) => (kind === 'credit' ? id : [])))
-  // In rare cases, the passes alternate without end between paying back a credit and using it for another document. So the last
-  // pass pays back no credit.
-  const covers = freeMoney.covers.filter(
-    (cover) => earlierStates.length !== maxPasses || !creditIds.has(cover.document_id),
-  )
-  const earlierCovers =
-    creditIds.size && !earlierStates.length ? await listCreditCovers(tx, shop, partyId) : covers
+  const { khataAmounts, openLendings, covers, creditUses } = freeMoney
   await saveOpenLendings(tx, shop, khataAmounts, openLendings)
   if (covers.length || khataAmounts.some(({ kind, stored_paisa }) => kind !== 'lending' && stored_paisa > 0))
     await saveCovers(tx, shop, partyId, covers)
-  const creditUses = planCreditUses(khataAmounts, covers, earlierCovers)
-  for (const creditUse of creditUses) await spendCredit(tx, shop, creditUse)
-  // Stop if the open amounts are the same as in an earlier pass: otherwise the passes would repeat without end.
-  const state = JSON.stringify(khataAmounts.map(({ id, paisa }) => [id, paisa]))
-  const mustStop = earlierStates.length >= maxPasses || earlierStates.includes(state)
-  const isDone =
-    !creditUses.length && (mustStop || !(await replaceCreditWithFreeMoney(tx, shop, partyId, advances)))
-  return isDone ? freeMoney : recalculateFreeMoney(tx, shop, partyId, [...earlierStates, state])
+  await saveCreditUses(tx, shop, creditUses)
+  return freeMoney
 }
-
-/** `recalculateFreeMoney` repeats itself until the amounts of the khata no longer change. Four times are nearly always enough. */
-const maxPasses = 30
-
-/** Lists the parts of payments that paid back credits before this recount. */
-const listCreditCovers = (tx: Transaction, shop: string, partyId: string) =>
-  tx.list<Cover>(sql`
-    select document_id, coalesce(next.id, payment_id) as payment_id, cover.amount_paisa
-    from cover join debt using (shop_id, document_id)
-    left join payment next on next.shop_id = cover.shop_id and next.replaces_id = payment_id
-    where cover.shop_id = ${shop} and cover.party_id = ${partyId} and settled_paisa > debt.amount_paisa`)
 
 /** Saves how much of each len-den entry is still open. Writes only the entries that have changed. */
 async function saveOpenLendings(

@@ -2,7 +2,7 @@ import type { Day } from '../../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { OpenLending } from '../../../../contract/reports/audit-lending.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
-import { type OpenAmount, replayFreeMoney } from '../../../money/free-money.ts'
+import { type OpenAmount, replayFreeMoney, sortByAge } from '../../../money/free-money.ts'
 import { readFreeMoney } from '../../../money/recalculate.ts'
 
 /** SQL for the open len-den in rows of `payment`. Positive: the party owes the shop. Negative: the shop owes the party. */
@@ -15,8 +15,8 @@ export const openPaisaSql = sql`sum(case direction when 'out' then open_paisa el
 export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day): Promise<OpenLending> {
   const isLendingUpToDaySql = sql`payment.shop_id = ${shop} and is_lending and payment.day <= ${day}`
   // Len-den that was open at the end of `day`, but was voided or used for a bill later.
-  const entriesClosedLater = await tx.list<OpenAmount & { party_id: string; when: string }>(sql`
-    select id || ' then' as id, party_id, 'lending' as kind, direction, paisa, day || ' ' || moment(at) as when from (
+  const entriesClosedLater = await tx.list<OpenAmount & { party_id: string; existsSince: string }>(sql`
+    select id || ' then' as id, party_id, 'lending' as kind, direction, paisa, day || ' ' || moment(at) as "existsSince" from (
       select *, amount_paisa as paisa from payment
       where ${isLendingUpToDaySql} and voided_at is not null and exists (
         select from journal_entry undoing
@@ -41,12 +41,11 @@ export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day):
       continue
     }
     const { khataAmounts } = await readFreeMoney(tx, shop, party_id)
-    const entriesUpToDay = [
-      ...khataAmounts,
-      ...entriesClosedLater.filter((entry) => entry.party_id === party_id),
-    ]
-      .filter(({ when }) => when.slice(0, 10) <= day)
-      .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
+    const entriesUpToDay = sortByAge(
+      [...khataAmounts, ...entriesClosedLater.filter((entry) => entry.party_id === party_id)].filter(
+        ({ existsSince }) => existsSince.slice(0, 10) <= day,
+      ),
+    )
     const { openLendings } = replayFreeMoney(entriesUpToDay)
     openAmounts.push(
       sumOf(
