@@ -149,6 +149,8 @@ export const Sale = SaleRow.extend({
   returned_total: money,
   /** What was paid with the sale for the goods that the customer has kept. The edit form begins with this amount. */
   paid_for_rest: money,
+  /** What was paid with the sale for goods that came back. For money from abroad, the edit form needs the whole amount. */
+  paid_for_returned: money,
   /** What the customer's money on his khata has paid, for example an advance. Only screens of release 1.2.0 read it. */
   paid_from_khata: money,
   due_date: date.nullable(),

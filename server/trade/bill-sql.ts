@@ -66,6 +66,10 @@ export const paidUpfrontForUnreturnedPaisaSql = (kind: BillKind) => sql`greatest
   where line.shop_id = ${rawSql(kind)}.shop_id and line.${rawSql(kind)}_id = ${rawSql(kind)}.id and return_id is null
 ) - greatest(0, coalesce(debt.amount_paisa, 0)))`
 
+/** The other part of the money paid with the bill: that for returned goods. */
+export const paidUpfrontForReturnedPaisaSql = (kind: BillKind) =>
+  sql`greatest(0, least(${rawSql(kind)}.paid_paisa, ${rawSql(kind)}.total_paisa) - ${paidUpfrontForUnreturnedPaisaSql(kind)})`
+
 /** Whether all goods of a purchase were returned. For a sale, the column `is_returned` says so. */
 export const isPurchaseReturnedSql = sql`not exists (
   select from purchase_line line where line.shop_id = purchase.shop_id and line.purchase_id = purchase.id and line.return_id is null

@@ -7,7 +7,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { deleteDebt, type NewDebt, replaceDebt } from '../money/debts.ts'
 import type { BillKind } from './bill-kinds.ts'
-import { paidUpfrontForUnreturnedPaisaSql, withDebt } from './bill-sql.ts'
+import { paidUpfrontForReturnedPaisaSql, withDebt } from './bill-sql.ts'
 import { updateReturnTotals } from './returns/sums.ts'
 
 /*
@@ -65,8 +65,7 @@ export async function carryReturnedGoods(
     from ${rawSql(kind)}_line where shop_id = ${shop} and ${rawSql(kind)}_id = ${oldBillId} and return_id is not null order by position`)
   if (!lines.length) return undefined
   const bill = await tx.one<Omit<CarriedReturns, 'lines' | 'returns'>>(sql`
-    select no, ${rawSql(kind)}.party_id, ${rawSql(kind)}.day,
-      least(paid_paisa, total_paisa) - ${paidUpfrontForUnreturnedPaisaSql(kind)} as paid_paisa
+    select no, ${rawSql(kind)}.party_id, ${rawSql(kind)}.day, ${paidUpfrontForReturnedPaisaSql(kind)} as paid_paisa
     from ${rawSql(kind)} ${withDebt(kind)} where ${rawSql(kind)}.shop_id = ${shop} and id = ${oldBillId}`)
   const returns = await tx.list<CarriedReturns['returns'][number]>(sql`
     select id, at, to_khata_paisa, cleared_paisa from bill_return

@@ -1070,13 +1070,26 @@ test.each([
   { how: 'in the bank', payment: online, paid_for_rest: 45_000 },
   { how: 'in part in the bank', payment: online, paid_for_rest: 20_000 },
   { how: 'from abroad', payment: abroad, paid_for_rest: 45_000 },
+  {
+    how: 'from abroad, also for goods that came back,',
+    payment: { ...abroad, foreign_amount: 800 },
+    paid_for_rest: 45_000,
+    paid_for_returned: 15_000,
+  },
   { how: 'in cash', payment: undefined, paid_for_rest: 45_000 },
 ])('an edit leaves the money $how where it came in, and the bill with who sold', async (money) => {
-  const { payment, paid_for_rest } = money
+  const { payment, paid_for_rest, paid_for_returned = 0 } = money
   const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
   const requests = mockServer({
     'GET /sales/:id': aRecord(Sale, {
-      ...{ party_id: 'ali', created_by_name: 'Sajid', paid: paid_for_rest, paid_for_rest, lines },
+      ...{
+        party_id: 'ali',
+        created_by_name: 'Sajid',
+        paid: paid_for_rest,
+        paid_for_rest,
+        paid_for_returned,
+        lines,
+      },
       payment: payment ?? null,
     }),
     'GET /devices/:id': aUnit(),

@@ -38,7 +38,7 @@ const party = aParty({ balance: 500 })
 const ahead = aParty({ balance: -3_000 })
 const editOf = (party: Party, paidOnKhata: number): SaleEdit => ({
   ...{ id: 'old', no: 'INV-7', bill_token: 't', seller: 'Salman', sold: { tax_rate: 0, lines: [] } },
-  ...{ party_id: party.id, wasUdhaar: false, paidOnKhata },
+  ...{ party_id: party.id, wasUdhaar: false, paidForReturned: 0, paidOnKhata },
 })
 
 test.each<[string, Partial<SaleDraft>, object, object?]>([

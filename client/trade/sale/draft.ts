@@ -100,6 +100,8 @@ export interface SaleEdit {
   sold: EditedSale
   party_id: string | null
   wasUdhaar: boolean
+  /** What the customer had paid for goods that he has returned since. */
+  paidForReturned: number
   /** What the customer's money on his khata has paid of the saved bill. */
   paidOnKhata: number
 }

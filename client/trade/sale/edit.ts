@@ -47,6 +47,7 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
       sold: { tax_rate: sale.tax_rate, lines: unreturnedLines },
       party_id: sale.party_id,
       wasUdhaar: payment.payment.method === 'udhaar',
+      paidForReturned: sale.paid_for_returned,
       paidOnKhata: subtractRupees(amountOnKhata, sale.balance_due),
     },
   }
@@ -59,8 +60,6 @@ const sumRupees = (lines: SaleLine[], field: 'net_total' | 'discount') =>
 function paymentFromSaved(sale: Sale, amountOnKhata: Rupees) {
   const savedPayment = paymentDraftFromDetails(sale.payment)
   const isFromAbroad = savedPayment.method === 'remittance'
-  // After a return, nobody knows how much of the foreign money is left, so the user must enter it.
-  if (isFromAbroad && sale.lines.some((line) => line.returned_at)) savedPayment.foreign = ''
   return {
     paidNow: String(sale.paid_for_rest),
     ...(amountOnKhata > 0 && !isFromAbroad

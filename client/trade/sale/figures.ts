@@ -148,7 +148,8 @@ function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
   const dueAfterFreeMoney = roundUpRupees(subtractRupees(total, freeMoney))
   const amountToPay = draft.fromKhata ? dueAfterFreeMoney : total
   const offeredAmount = isFromAbroad
-    ? remittanceRupees(payment)
+    ? // The foreign amount stays the one that was sent, also for goods that were returned since.
+      Math.max(0, subtractRupees(remittanceRupees(payment), draft.replaces?.paidForReturned ?? 0))
     : isPaidAmountTyped(draft)
       ? toNumber(draft.paidNow)
       : amountToPay

@@ -199,6 +199,7 @@ test('an edit after a return takes money from abroad only once', async () => {
   await expectOk(owner.post('/returns/sale', back))
   const previousLedger = await readLedger(shop)
   const previousSale = await expectOk<Sale>(owner.get(`/sales/${id}`))
+  expect(previousSale).toMatchObject({ paid_for_rest: 3_000, paid_for_returned: 2_000 })
   await expectOk(owner.post(`/sales/${id}/replace`, unchangedEdit(previousSale)))
   expect(await readLedger(shop)).toEqual(previousLedger)
 })
