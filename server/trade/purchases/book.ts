@@ -122,23 +122,19 @@ async function checkPurchase(
 }
 
 /**
- * Keeps what was paid above the total of an edited purchase, for example because its price was lowered after the payment. The
- * screen sends only the total as paid.
+ * Keeps what was paid above the total of an edited purchase, because its price was lowered after the payment. The screen shows only
+ * the total as paid. Only if the user lowers that amount, exactly what he has entered was paid.
  */
 function preserveOverpayment(
   total: Paisa,
   paid: Paisa,
   replacedPurchase: BillOptions['replacedBill'],
 ): Paisa {
-  const overpaidAmount = replacedPurchase ? replacedPurchase.paid_paisa - replacedPurchase.total_paisa : 0
-  if (overpaidAmount <= 0 || paid < total) return paid
-  return Math.max(
-    total,
-    Math.min(
-      total + overpaidAmount,
-      replacedPurchase!.paid_paisa - (replacedPurchase!.carried?.paid_paisa ?? 0),
-    ),
-  )
+  if (!replacedPurchase) return paid
+  const overpaidAmount = replacedPurchase.paid_paisa - replacedPurchase.total_paisa
+  const shownAsPaid = replacedPurchase.total_paisa - (replacedPurchase.carried?.paid_paisa ?? 0)
+  if (overpaidAmount <= 0 || paid < Math.min(total, shownAsPaid)) return paid
+  return Math.max(paid, Math.min(paid, shownAsPaid) + overpaidAmount)
 }
 
 /**

@@ -306,6 +306,20 @@ test.each([
   expect(await readLedger(id)).toEqual({})
 })
 
+test('a price that was lowered on the khata by mistake is put back by an edit, and the bill is paid as before', async () => {
+  const { id, owner } = await startShop()
+  const line = await phoneLine(20_000)
+  const bill = await buy(owner, { devices: [line], paid: 20_000 })
+  const before = await readLedger(id)
+  const { device_id } = bill.lines[0]!
+  await expectOk(owner.post('/purchases/cost', { device_id, cost: 19_000, mode: 'khata', reason }))
+  const { paid_for_rest: paid } = (await owner.get(`/purchases/${bill.id}`)).body
+  const edit = { kind: 'supplier', party_id: bill.party_id, devices: [line], paid, reason }
+  await expectOk(owner.post(`/purchases/${bill.id}/replace`, edit))
+  expect(await readLedger(id)).toEqual(before)
+  await checkBooks(id)
+})
+
 test('a price is not corrected where the books could not follow', async () => {
   const { owner } = await startShop()
   const devices = [await phoneLine(40_000), await phoneLine(40_000)]
