@@ -116,41 +116,74 @@ export const listAllocations = (tx: Transaction, shop: string, paymentId: string
     where shop_id = ${shop} and payment_id = ${paymentId}
     order by allocation.id`)
 
-/** Pays documents with the credits of other documents of the same party. */
-export async function saveCreditUses(tx: Transaction, shop: string, creditUses: CreditUse[]) {
-  if (!creditUses.length) return
-  await tx.run(sql`
-    with changed as (
-      insert into credit_use (shop_id, credit_id, document_id, amount_paisa, at)
-      select ${shop}, credit_id, planned.document_id, planned.amount_paisa, greatest(credit.credit_since, paid.created_at)
-      from jsonb_to_recordset(${JSON.stringify(creditUses)}::jsonb) as planned (credit_id uuid, document_id uuid, amount_paisa bigint)
-      join debt credit on credit.shop_id = ${shop} and credit.document_id = credit_id
-      join debt paid on paid.shop_id = ${shop} and paid.document_id = planned.document_id
-      returning credit_id, document_id, amount_paisa
-    )
-    ${moveCreditsSql(shop, 1)}`)
-}
-
 /**
- * Deletes a party's credit uses: the documents that they paid are owed again, and the credits are open again. Call
- * `recalculateFreeMoney` afterwards, which plans them anew.
+ * SQL for a party's open debts as they would be if no credit had paid another document. `recalculateFreeMoney` uses them to plan
+ * anew what credits pay.
  */
-export const undoCreditUses = (tx: Transaction, shop: string, partyId: string) =>
+export const debtsBeforeCreditUsesSql = (shop: string, partyId: string) => sql`(
+  select debt.shop_id, party_id, debt.document_id, document_type, direction, day, created_at, due_date, amount_paisa, covered_paisa, credit_since,
+    settled_paisa - coalesce(paid_by_credits_paisa, 0) as settled_paisa
+  from debt left join (
+    select id, sum(paisa)::bigint as paid_by_credits_paisa
+    from ${creditUsesOfPartySql(shop, partyId)} part
+    cross join lateral (values (part.document_id, amount_paisa), (credit_id, -amount_paisa)) changed (id, paisa)
+    group by id
+  ) per_debt on id = document_id
+  where shop_id = ${shop} and party_id = ${partyId} and (settled_paisa <> amount_paisa or covered_paisa > 0 or id is not null)
+)`
+
+const creditUsesOfPartySql = (shop: string, partyId: string) => sql`(
+  select credit_id, credit_use.document_id, credit_use.amount_paisa
+  from debt credit join credit_use on credit_use.shop_id = credit.shop_id and credit_id = credit.document_id
+  where credit.shop_id = ${shop} and party_id = ${partyId}
+)`
+
+/** Saves which documents a party's credits pay. Writes only what has changed, because a dealer can have years of returns. */
+export const saveCreditUses = (tx: Transaction, shop: string, partyId: string, creditUses: CreditUse[]) =>
+  tx.run(sql`
+    with planned as (
+      select credit_id, document_id, sum(amount_paisa)::bigint as paisa
+      from jsonb_to_recordset(${JSON.stringify(creditUses)}::jsonb) as planned (credit_id uuid, document_id uuid, amount_paisa bigint)
+      group by credit_id, document_id
+    ),
+    stored as (
+      select credit_id, document_id, sum(amount_paisa)::bigint as paisa from ${creditUsesOfPartySql(shop, partyId)} part
+      group by credit_id, document_id
+    ),
+    changed as (
+      select credit_id, document_id, planned.paisa, coalesce(planned.paisa, 0) - coalesce(stored.paisa, 0) as difference_paisa
+      from planned full join stored using (credit_id, document_id) where planned.paisa is distinct from stored.paisa
+    ),
+    deleted as (
+      delete from credit_use using changed
+      where shop_id = ${shop} and credit_use.credit_id = changed.credit_id and credit_use.document_id = changed.document_id
+    ),
+    added as (
+      insert into credit_use (shop_id, credit_id, document_id, amount_paisa, at)
+      select ${shop}, credit_id, changed.document_id, paisa, greatest(credit.credit_since, paid.created_at)
+      from changed
+      join debt credit on credit.shop_id = ${shop} and credit.document_id = credit_id
+      join debt paid on paid.shop_id = ${shop} and paid.document_id = changed.document_id
+      where paisa > 0
+    )
+    ${changeSettledSql(shop)}`)
+
+/** Deletes what a document's credit has paid, and what credits have paid on the document. */
+export const undoCreditUses = (tx: Transaction, shop: string, documentId: string) =>
   tx.run(sql`
     with changed as (
-      delete from credit_use using debt credit
-      where credit_use.shop_id = ${shop} and credit.shop_id = ${shop} and credit.document_id = credit_id and party_id = ${partyId}
-      returning credit_id, credit_use.document_id, credit_use.amount_paisa
+      delete from credit_use where shop_id = ${shop} and ${documentId} in (credit_id, document_id)
+      returning credit_id, document_id, -amount_paisa as difference_paisa
     )
-    ${moveCreditsSql(shop, -1)}`)
+    ${changeSettledSql(shop)}`)
 
-/** SQL that updates the debts after the credit uses `changed`. `sign`: 1 for added credit uses, -1 for deleted ones. */
-const moveCreditsSql = (shop: string, sign: 1 | -1) => sql`
-  update debt set settled_paisa = settled_paisa + ${sign}::int * paisa
+/** SQL that updates the debts after the credit uses in `changed` now pay `difference_paisa` more. */
+const changeSettledSql = (shop: string) => sql`
+  update debt set settled_paisa = settled_paisa + more_paisa
   from (
-    select id, sum(paisa)::bigint as paisa from (
-      select document_id as id, amount_paisa as paisa from changed union all select credit_id, -amount_paisa from changed
-    ) part group by id
+    select id, sum(more_paisa)::bigint as more_paisa
+    from changed cross join lateral (values (document_id, difference_paisa), (credit_id, -difference_paisa)) part (id, more_paisa)
+    group by id
   ) per_debt
   where shop_id = ${shop} and document_id = id`
 
@@ -180,19 +213,23 @@ export async function undoOverpayment(
  */
 export async function adjustSetOffs(tx: Transaction, shop: string, partyId: string) {
   const changedSetOff = await tx.find<{ id: number; difference_paisa: Paisa }>(sql`
+    with open_debt as (
+      select * from ${debtsBeforeCreditUsesSql(shop, partyId)} debt
+      where exists (select from set_off where shop_id = ${shop} and party_id = ${partyId})
+    )
     select id, difference_paisa
     from (
       select set_off.id, receivable_id, least(agreed_paisa, greatest(0, set_off.amount_paisa + least(
         payable.amount_paisa - payable.settled_paisa,
         -- What the bill would need if it had no returns.
-        greatest(0, receivable.amount_paisa - receivable.settled_paisa + (
+        greatest(0, coalesce(receivable.amount_paisa - receivable.settled_paisa, 0) + (
           select coalesce(sum(to_khata_paisa), 0) from bill_return
           where bill_return.shop_id = set_off.shop_id and sale_id = receivable_id and voided_at is null
         ))
       ))) - set_off.amount_paisa as difference_paisa
       from set_off
-      join debt receivable on receivable.shop_id = set_off.shop_id and receivable.document_id = receivable_id
-      join debt payable on payable.shop_id = set_off.shop_id and payable.document_id = payable_id
+      left join open_debt receivable on receivable.document_id = receivable_id
+      join open_debt payable on payable.document_id = payable_id
       where set_off.shop_id = ${shop} and set_off.party_id = ${partyId}
         -- Skip the set-offs of documents that are paid exactly: they don't change, and a dealer can have years of them.
         and payable.settled_paisa <> payable.amount_paisa

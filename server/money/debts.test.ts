@@ -365,6 +365,35 @@ test('a credit of that time pays a bill whose payment is deleted, and the cash t
   expect(await ali.pay('in', 1_500)).toMatchObject({ unallocated: 500, party_balance_after: -500 })
 })
 
+test('a payment writes only what credits now pay differently, because a dealer can have years of returns', async () => {
+  const ali = await meet()
+  const { database } = await testApp()
+  const bills = [
+    await addDocument(shop, 'invoice', ali.id, 0),
+    await addDocument(shop, 'invoice', ali.id, 0),
+    await addDocument(shop, 'invoice', ali.id, 300),
+    await addDocument(shop, 'invoice', ali.id, 200),
+  ]
+  await bills[0]!.change(-300)
+  await bills[1]!.change(-100)
+  const listCreditUses = () =>
+    database.snapshot((tx) =>
+      tx.list<{ id: number; document_id: string; rupees: number }>(sql`
+        select id, document_id, rupees(amount_paisa) as rupees from credit_use
+        where document_id = any(${bills.map(({ id }) => id)}::uuid[]) order by id`),
+    )
+  const creditUses = await listCreditUses()
+  expect(creditUses).toMatchObject([
+    { document_id: bills[2]!.id, rupees: 300 },
+    { document_id: bills[3]!.id, rupees: 100 },
+  ])
+  await ali.pay('in', 50)
+  expect(await listCreditUses()).toEqual(creditUses)
+  await bills[1]!.change(-50)
+  expect((await listCreditUses())[0]).toEqual(creditUses[0])
+  expect(await Promise.all(bills.map((bill) => bill.open()))).toEqual([0, 0, 0, 0])
+})
+
 test('a return is saved also where the money that would pay its credit off goes back to the bill that the credit pays', async () => {
   const ali = await meet()
   const returned = await addDocument(shop, 'invoice', ali.id, 0)

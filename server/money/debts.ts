@@ -60,7 +60,7 @@ export async function replaceDebt(
     await createDebt(tx, asker, debt)
     return amount
   }
-  const changedDebtCount = await undoCreditUses(tx, shop, debt.party)
+  await undoCreditUses(tx, shop, oldDocumentId)
   const { settled_paisa } = await tx.one<{ settled_paisa: Paisa }>(sql`
     insert into debt (shop_id, document_type, document_id, document_no, party_id, direction, day, created_at, amount_paisa,
       settled_paisa, covered_paisa, due_date, credit_since)
@@ -80,8 +80,7 @@ export async function replaceDebt(
   const unneededCredits = Math.max(0, Math.min(paidByCredits, previousDebt.settled_paisa - amount))
   const reduction = previousDebt.amount_paisa - amount - unneededCredits
   const dueReduction = await undoOverpayment(tx, shop, document.id, reduction)
-  if (amount || previousDebt.amount_paisa || previousDebt.settled_paisa || changedDebtCount)
-    await recalculateFreeMoney(tx, shop, debt.party)
+  if (amount || previousDebt.amount_paisa || settled_paisa) await recalculateFreeMoney(tx, shop, debt.party)
   return previousDebt.due_paisa - dueReduction
 }
 
@@ -117,7 +116,7 @@ export async function moveDebt(tx: Transaction, asker: Asker, documentId: string
   const previousDebt = await tx.one<{ party_id: string }>(sql`
     select party_id from debt where shop_id = ${asker.shop} and document_id = ${documentId}`)
   if (previousDebt.party_id === newPartyId) return
-  await undoCreditUses(tx, asker.shop, previousDebt.party_id)
+  await undoCreditUses(tx, asker.shop, documentId)
   await undoSettlements(tx, asker.shop, { documentId })
   // Delete the document's covers here, because `recalculateFreeMoney` can miss them once the debt belongs to another party.
   await tx.run(sql`delete from cover where shop_id = ${asker.shop} and document_id = ${documentId}`)
@@ -129,14 +128,13 @@ export async function moveDebt(tx: Transaction, asker: Asker, documentId: string
 
 /** Deletes the debt of a voided or replaced document, if there is one. The money that had paid this debt is free again. */
 export async function deleteDebt(tx: Transaction, asker: Asker, documentId: string) {
+  await undoCreditUses(tx, asker.shop, documentId)
   const debt = await findDebt(tx, asker.shop, documentId)
   if (!debt) return
-  const changedDebtCount = await undoCreditUses(tx, asker.shop, debt.party_id)
   await undoSettlements(tx, asker.shop, { documentId })
   await tx.run(sql`delete from debt where shop_id = ${asker.shop} and document_id = ${documentId}`)
   // If the bill was paid in full at the counter, the khata hasn't changed.
-  if (debt.amount_paisa || debt.settled_paisa || changedDebtCount)
-    await recalculateFreeMoney(tx, asker.shop, debt.party_id)
+  if (debt.amount_paisa || debt.settled_paisa) await recalculateFreeMoney(tx, asker.shop, debt.party_id)
 }
 
 interface Debt {

@@ -101,8 +101,8 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
       offsetAgainstQueue(amount, sameDirectionAmounts.chargesAndCredits, (charge, paisa) =>
         addCover(charge, amount, paisa),
       )
-      const dueBills = sameDirectionAmounts.bills.filter(
-        (bill) => dueSince(bill) <= (amount.existsSince ?? ''),
+      const dueBills = sameDirectionAmounts.billsAndCharges.filter(
+        (document) => document.kind === 'bill' && dueSince(document) <= (amount.existsSince ?? ''),
       )
       const amountNeededForBills = Math.min(
         amount.paisa,
@@ -116,21 +116,23 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
       amount.paisa += amountNeededForBills
       if (amount.paisa) sameDirectionAmounts.advances.push(amount)
     } else {
-      if (amount.kind !== 'bill')
+      if (amount.kind !== 'bill') {
         offsetAgainstQueue(amount, sameDirectionAmounts.advances, (payment, paisa) =>
           addCover(amount, payment, paisa),
         )
-      const { bills, chargesAndCredits } = oppositeAmounts
+        sameDirectionAmounts.chargesAndCredits.push(amount)
+      }
       if (amount.kind === 'credit') {
-        const charges = chargesAndCredits.filter(({ kind }) => kind === 'charge')
-        offsetAgainstQueue(amount, sortByAge([...bills, ...charges]), (document, paisa) =>
+        offsetAgainstQueue(amount, oppositeAmounts.billsAndCharges, (document, paisa) =>
           addCreditUse(amount, document, paisa),
         )
+        sameDirectionAmounts.credits.push(amount)
       } else {
-        const credits = chargesAndCredits.filter(({ kind }) => kind === 'credit')
-        offsetAgainstQueue(amount, credits, (credit, paisa) => addCreditUse(credit, amount, paisa))
+        offsetAgainstQueue(amount, oppositeAmounts.credits, (credit, paisa) =>
+          addCreditUse(credit, amount, paisa),
+        )
+        sameDirectionAmounts.billsAndCharges.push(amount)
       }
-      sameDirectionAmounts[amount.kind === 'bill' ? 'bills' : 'chargesAndCredits'].push(amount)
     }
   }
 
@@ -280,7 +282,9 @@ const directions = ['in', 'out'] as const
 
 type OpenAmountsByKind = ReturnType<typeof createEmptyAmounts>
 const createEmptyAmounts = () => ({
-  bills: [] as OpenAmount[],
+  billsAndCharges: [] as OpenAmount[],
+  credits: [] as OpenAmount[],
+  /** What free money pays automatically. */
   chargesAndCredits: [] as OpenAmount[],
   openLendings: [] as OpenAmount[],
   advances: [] as OpenAmount[],

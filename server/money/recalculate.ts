@@ -1,7 +1,7 @@
 import type { Paisa } from '../../contract/money.ts'
 import { listViaJson, sql, type Transaction } from '../core/database/database.ts'
 import { cancelOutdatedMessages } from '../core/messages.ts'
-import { adjustSetOffs, isBillSql, saveCreditUses, undoCreditUses } from './allocations.ts'
+import { adjustSetOffs, debtsBeforeCreditUsesSql, isBillSql, saveCreditUses } from './allocations.ts'
 import { type Cover, replayFreeMoney, sortByAge } from './free-money.ts'
 import { type DatedRow, datedColumnsSql, toOpenAmounts } from './left-to-pay.ts'
 
@@ -12,8 +12,11 @@ interface OpenAmountRow extends DatedRow {
   no: string
 }
 
-/** Reads all open amounts of a khata, and calculates what its free money has paid. */
-export async function readFreeMoney(tx: Transaction, shop: string, partyId: string) {
+/**
+ * Reads all open amounts of a khata, and calculates what its free money has paid. `debtsSql`: the debts as they are, or as they
+ * would be before credits paid others.
+ */
+export async function readFreeMoney(tx: Transaction, shop: string, partyId: string, debtsSql = sql`debt`) {
   const rows = await listViaJson<OpenAmountRow>(
     tx,
     sql`
@@ -21,7 +24,8 @@ export async function readFreeMoney(tx: Transaction, shop: string, partyId: stri
       case when settled_paisa > amount_paisa then 'credit' when ${isBillSql} then 'bill' else 'charge' end as kind,
       case when settled_paisa <= amount_paisa then direction when direction = 'in' then 'out' else 'in' end as direction,
       abs(amount_paisa - settled_paisa) as paisa, covered_paisa as stored_paisa, '' as no, ${datedColumnsSql}
-    from debt where shop_id = ${shop} and party_id = ${partyId} and (settled_paisa <> amount_paisa or covered_paisa > 0)
+    from ${debtsSql} debt
+    where shop_id = ${shop} and party_id = ${partyId} and (settled_paisa <> amount_paisa or covered_paisa > 0)
     union all
     select id, case when is_lending then 'lending' else 'payment' end, direction, amount_paisa - allocated_paisa, open_paisa, no,
       day::text, moment(at), due_date, null, 0
@@ -39,14 +43,13 @@ export async function readFreeMoney(tx: Transaction, shop: string, partyId: stri
  */
 export async function recalculateFreeMoney(tx: Transaction, shop: string, partyId: string) {
   await cancelOutdatedMessages(tx, shop, partyId)
-  await undoCreditUses(tx, shop, partyId)
   await adjustSetOffs(tx, shop, partyId)
-  const freeMoney = await readFreeMoney(tx, shop, partyId)
+  const freeMoney = await readFreeMoney(tx, shop, partyId, debtsBeforeCreditUsesSql(shop, partyId))
   const { khataAmounts, openLendings, covers, creditUses } = freeMoney
   await saveOpenLendings(tx, shop, khataAmounts, openLendings)
   if (covers.length || khataAmounts.some(({ kind, stored_paisa }) => kind !== 'lending' && stored_paisa > 0))
     await saveCovers(tx, shop, partyId, covers)
-  await saveCreditUses(tx, shop, creditUses)
+  await saveCreditUses(tx, shop, partyId, creditUses)
   return freeMoney
 }
 
