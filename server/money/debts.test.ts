@@ -394,6 +394,18 @@ test('a payment writes only what credits now pay differently, because a dealer c
   expect(await Promise.all(bills.map((bill) => bill.open()))).toEqual([0, 0, 0, 0])
 })
 
+test('money that was kept for a bill repays len-den when a return has paid the bill instead, and its receipt says so', async () => {
+  const ali = await meet()
+  const returned = await addDocument(shop, 'invoice', ali.id, 0)
+  const bill = await addDocument(shop, 'invoice', ali.id, 5_000)
+  const lent = await ali.pay('out', 4_000, lending)
+  const paid = await ali.pay('in', 4_000, forNoBill)
+  expect((await ali.lending()).lending).toBe(4_000)
+  await returned.change(-5_000)
+  expect([await bill.open(), (await ali.lending()).lending]).toEqual([0, 0])
+  expect((await shop.owner.get(`/payments/${paid.id}/receipt`)).body).toContain(`Len-den ${lent.no}`)
+})
+
 test('a return is saved also where the money that would pay its credit off goes back to the bill that the credit pays', async () => {
   const ali = await meet()
   const returned = await addDocument(shop, 'invoice', ali.id, 0)

@@ -84,37 +84,46 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
   const addCover = (charge: OpenAmount, payment: OpenAmount, amount_paisa: Paisa) =>
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
 
-  const repayLendings = (amount: OpenAmount, amountsToRepay: OpenAmountsByKind) => {
-    offsetAgainstQueue(amount, sortForPayment(amountsToRepay.openLendings, amount), (lending, amount_paisa) =>
+  const repayLendings = (amount: OpenAmount) => {
+    const oppositeAmounts = amountsByDirection[oppositeDirection(amount.direction)]
+    const earlierLendings = oppositeAmounts.openLendings.filter(
+      ({ existsSince = '' }) => existsSince <= (amount.existsSince ?? ''),
+    )
+    offsetAgainstQueue(amount, sortForPayment(earlierLendings, amount), (lending, amount_paisa) =>
       lendingRepayments.push({ lending_id: lending.id, payment_id: amount.id, amount_paisa }),
     )
-    amountsToRepay.openLendings = amountsToRepay.openLendings.filter((lending) => lending.paisa)
+    oppositeAmounts.openLendings = oppositeAmounts.openLendings.filter((lending) => lending.paisa)
+  }
+
+  /** Pays back len-den and advances with free money, except for the amount that open bills still need. */
+  const payBack = (payment: OpenAmount) => {
+    const { billsAndCharges, advances } = amountsByDirection[payment.direction]
+    const dueBills = billsAndCharges.filter(
+      (document) => document.kind === 'bill' && dueSince(document) <= (payment.existsSince ?? ''),
+    )
+    const amountNeededForBills = Math.min(payment.paisa, Math.max(0, sumPaisa(dueBills) - sumPaisa(advances)))
+    payment.paisa -= amountNeededForBills
+    repayLendings(payment)
+    offsetAgainstQueue(
+      payment,
+      amountsByDirection[oppositeDirection(payment.direction)].advances,
+      (advance, paisa) => refunds.push({ ...advance, paisa }, { ...payment, paisa }),
+    )
+    payment.paisa += amountNeededForBills
+    if (payment.paisa) advances.push(payment)
   }
 
   for (const amount of khataAmounts.map((amount) => ({ ...amount }))) {
     const sameDirectionAmounts = amountsByDirection[amount.direction]
     const oppositeAmounts = amountsByDirection[oppositeDirection(amount.direction)]
     if (amount.kind === 'lending') {
-      repayLendings(amount, oppositeAmounts)
+      repayLendings(amount)
       if (amount.paisa) sameDirectionAmounts.openLendings.push(amount)
     } else if (amount.kind === 'payment') {
       offsetAgainstQueue(amount, sameDirectionAmounts.chargesAndCredits, (charge, paisa) =>
         addCover(charge, amount, paisa),
       )
-      const dueBills = sameDirectionAmounts.billsAndCharges.filter(
-        (document) => document.kind === 'bill' && dueSince(document) <= (amount.existsSince ?? ''),
-      )
-      const amountNeededForBills = Math.min(
-        amount.paisa,
-        Math.max(0, sumPaisa(dueBills) - sumPaisa(sameDirectionAmounts.advances)),
-      )
-      amount.paisa -= amountNeededForBills
-      repayLendings(amount, oppositeAmounts)
-      offsetAgainstQueue(amount, oppositeAmounts.advances, (advance, paisa) =>
-        refunds.push({ ...advance, paisa }, { ...amount, paisa }),
-      )
-      amount.paisa += amountNeededForBills
-      if (amount.paisa) sameDirectionAmounts.advances.push(amount)
+      payBack(amount)
     } else {
       if (amount.kind !== 'bill') {
         offsetAgainstQueue(amount, sameDirectionAmounts.advances, (payment, paisa) =>
@@ -127,6 +136,8 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
           addCreditUse(amount, document, paisa),
         )
         sameDirectionAmounts.credits.push(amount)
+        // The credit may have paid a bill for which free money was kept.
+        for (const payment of oppositeAmounts.advances.splice(0)) payBack(payment)
       } else {
         offsetAgainstQueue(amount, oppositeAmounts.credits, (credit, paisa) =>
           addCreditUse(credit, amount, paisa),
@@ -280,7 +291,6 @@ const maxPasses = 200
 
 const directions = ['in', 'out'] as const
 
-type OpenAmountsByKind = ReturnType<typeof createEmptyAmounts>
 const createEmptyAmounts = () => ({
   billsAndCharges: [] as OpenAmount[],
   credits: [] as OpenAmount[],
