@@ -117,8 +117,8 @@ export const listAllocations = (tx: Transaction, shop: string, paymentId: string
     order by allocation.id`)
 
 /**
- * SQL for a party's open debts as they would be if no credit had paid another document. `recalculateFreeMoney` uses them to plan
- * anew what credits pay.
+ * SQL for a party's open debts as they would be if no credit had paid another document. `recalculateFreeMoney` plans from them
+ * what credits pay.
  */
 export const debtsBeforeCreditUsesSql = (shop: string, partyId: string) => sql`(
   select debt.shop_id, party_id, debt.document_id, document_type, direction, day, created_at, due_date, amount_paisa, covered_paisa, credit_since,
@@ -215,6 +215,7 @@ export async function adjustSetOffs(tx: Transaction, shop: string, partyId: stri
   const changedSetOff = await tx.find<{ id: number; difference_paisa: Paisa }>(sql`
     with open_debt as (
       select * from ${debtsBeforeCreditUsesSql(shop, partyId)} debt
+      -- Most parties have no set-offs: then don't read their debts.
       where exists (select from set_off where shop_id = ${shop} and party_id = ${partyId})
     )
     select id, difference_paisa

@@ -23,7 +23,7 @@ export interface OpenAmount {
  * The time from which an amount is due: its promised day, or else the time from which it exists. If two amounts are due on one
  * day, the older one comes first.
  */
-export const dueSince = ({ existsSince = '', due_on }: Pick<OpenAmount, 'existsSince' | 'due_on'>) =>
+const dueSince = ({ existsSince = '', due_on }: OpenAmount) =>
   due_on && due_on > existsSince ? `${due_on} ${existsSince}` : existsSince
 
 /** A text that sorts after every timestamp and every day. */
