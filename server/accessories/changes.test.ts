@@ -329,6 +329,30 @@ test('a deleted purchase leaves no value behind in pieces that were sold before 
   await checkBooks(id)
 })
 
+test('a count that was a mistake leaves no value behind, whatever was sold before it and came back since', async () => {
+  const { id, owner } = await startShop()
+  const cable = await enterItem(owner, { opening_qty: 0 })
+  await owner.patch('/shops/current', { item_prefs: { allow_negative_stock: true } })
+  const sale = await sell(owner, { misc: [itemLine(cable, 7, 300)] })
+  const line = (qty: number, cost: number) => ({ misc: [itemLine(cable, qty, cost)], paid: 0 })
+  await buy(owner, line(2, 60))
+  await owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: 5, unit_cost: 20, note: 'found' })
+  const purchase = await buy(owner, line(3, 100))
+  const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
+  await expectOk(owner.post('/returns/sale', back))
+  const count = (await timelineOf(owner, cable)).find(
+    (entry: ItemTimelineEntry) => entry.kind === 'move' && entry.note === 'found',
+  )
+  await expectOk(owner.post(`/accessories/${cable.id}/movements/${count.id}/undo`, { reason: 'miscounted' }))
+  const ledger = await readLedger(id)
+  expect(ledger).toMatchObject({ inventory: 420 })
+  const toSupplier = { purchase_id: purchase.id, line_ids: [purchase.lines[0]!.id] }
+  const { id: returnId } = await expectOk<{ id: string }>(owner.post('/returns/purchase', toSupplier))
+  await expectOk(owner.post(`/returns/${returnId}/void`, { reason: 'They stay' }))
+  expect(await readLedger(id)).toEqual(ledger)
+  await checkBooks(id)
+})
+
 test('the history tells bills and price changes, newest first', async () => {
   const { owner } = await startShop()
   const item = await enterItem(owner)

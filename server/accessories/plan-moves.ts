@@ -461,11 +461,12 @@ async function listPastMovements(
         select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
           -- A return stores the batches of its pieces. Go back to the sale only if these batches are incomplete, may be wrong, or came
-          -- in so late that they are calculated again: then the pieces may have been sold from others.
+          -- in after the sale: then the pieces may have been sold from others.
           and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
             or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesByBatchSql('movement')} is distinct from ${piecesByBatchSql('undone')}
             or exists (
-              select from item_movement arrival where arrival.shop_id = ${shop} and arrival.seq >= since.seq
+              select from item_movement arrival
+              where arrival.shop_id = ${shop} and coalesce(arrival.came_seq, arrival.seq) > coalesce(undone.came_seq, undone.seq)
                 and arrival.id in (select (taking ->> 'batch')::uuid from jsonb_array_elements(movement.takings) taking)
             ))
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq
