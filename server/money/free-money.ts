@@ -136,8 +136,9 @@ export function replayFreeMoney(khataAmounts: OpenAmount[]) {
           addCreditUse(amount, document, paisa),
         )
         sameDirectionAmounts.credits.push(amount)
-        // The credit may have paid a bill for which free money was kept.
-        for (const payment of oppositeAmounts.advances.splice(0)) payBack(payment)
+        // The credit may have paid a bill for which free money was kept. This money can now repay len-den.
+        if (sameDirectionAmounts.openLendings.length)
+          for (const payment of oppositeAmounts.advances.splice(0)) payBack(payment)
       } else {
         offsetAgainstQueue(amount, oppositeAmounts.credits, (credit, paisa) =>
           addCreditUse(credit, amount, paisa),
