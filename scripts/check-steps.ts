@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-const totals = { passed: 0, failed: 0, skipped: 0 }
+const totals = { passed: 0, skipped: 0 }
+const failures: string[] = []
 
 /** Checks the types, lint rules and format of all sources. */
 export async function checkSources() {
@@ -14,43 +15,58 @@ export async function checkSources() {
 
 async function runCheck(name: string, tool: string, ...args: string[]) {
   printHeading(name)
-  const hasPassed = await runTool(tool, args)
-  totals[hasPassed ? 'passed' : 'failed']++
-  if (hasPassed) console.log('in order')
+  if (!(await runTool(tool, args))) return void failures.push(name)
+  totals.passed++
+  console.log('in order')
+}
+
+/** The part of Vitest's JSON report that is read here. */
+interface JsonReport {
+  numPassedTests: number
+  testResults: {
+    name: string
+    assertionResults: { status: string; fullName: string; failureMessages: string[] }[]
+  }[]
 }
 
 /** Runs the tests of these projects (`vitest.config.ts`), and adds the results to the totals. */
 export async function runTests(name: string, projects: string[], settings: Record<string, string> = {}) {
   printHeading(name)
   const folder = mkdtempSync(join(tmpdir(), 'veltora-proof-'))
-  const countsFile = join(folder, 'counts.json')
+  const reportFile = join(folder, 'report.json')
   const args = ['run', ...projects.flatMap((project) => ['--project', project])]
   const hasPassed = await runTool(
     'vitest/vitest.mjs',
-    [...args, '--reporter=default', '--reporter=json', `--outputFile.json=${countsFile}`],
+    [...args, '--reporter=default', '--reporter=json', `--outputFile.json=${reportFile}`],
     settings,
   )
-  try {
-    const counts = JSON.parse(readFileSync(countsFile, 'utf8'))
-    totals.passed += counts.numPassedTests
-    // A test file that can't be loaded has no failed test. Count it as one failure.
-    totals.failed += Math.max(counts.numFailedTests, hasPassed ? 0 : 1)
-  } catch {
-    totals.failed++
+  const failureCount = failures.length
+  if (existsSync(reportFile)) {
+    const report: JsonReport = JSON.parse(readFileSync(reportFile, 'utf8'))
+    totals.passed += report.numPassedTests
+    for (const file of report.testResults)
+      for (const test of file.assertionResults)
+        if (test.status === 'failed')
+          failures.push(`${name}, ${file.name}\n${test.fullName}\n${test.failureMessages.join('\n')}`)
   }
+  if (!hasPassed && failures.length === failureCount)
+    failures.push(`${name}: the run failed outside its tests, for example because a file could not be loaded`)
   rmSync(folder, { recursive: true })
 }
 
 /** Reports a part that can't run on this machine. In CI, it counts as a failure. */
 export function skipPart(reason: string) {
   console.log(`\n${reason}`)
-  totals[process.env.CI ? 'failed' : 'skipped']++
+  if (process.env.CI) failures.push(reason)
+  else totals.skipped++
 }
 
+/** Prints the totals. Repeats the failures before them, because a test's failure may stand thousands of lines earlier. */
 export function reportTotals() {
-  const { passed, failed, skipped } = totals
-  console.log(`\n${passed} passed, ${failed} failed${skipped ? `, ${skipped} skipped` : ''}`)
-  process.exitCode = failed ? 1 : 0
+  for (const failure of failures) console.log(`\nFailed: ${failure}`)
+  const { passed, skipped } = totals
+  console.log(`\n${passed} passed, ${failures.length} failed${skipped ? `, ${skipped} skipped` : ''}`)
+  process.exitCode = failures.length ? 1 : 0
 }
 
 const printHeading = (name: string) => console.log(`\n── ${name}`)

@@ -99,7 +99,7 @@ export const itemDeeds: Deeds = {
     1,
     async (till) => {
       const item = await till.pickRow(
-        sql`select id from item where ${till.inBranchSql} and category = 'watch' order by name`,
+        sql`select id from item where ${till.inBranchSql} and category = 'watch' order by name, sku`,
       )
       const identity = { ...(await randomPhone(till)), cost_price: 0 }
       const cost = till.pick([null, till.amount(900)])

@@ -84,7 +84,7 @@ export function openTill(
     pickUnit: (filter: Sql = sql`status = 'in_stock'`) =>
       pickRow<{ id: string; imei1: string; cost_paisa: number; reserved_party_id: string | null }>(sql`
         select id, imei1, cost_paisa, reserved_party_id from device
-        where ${inBranchSql} and ${chance(0.1) ? sql`true` : filter} order by imei1, status`),
+        where ${inBranchSql} and ${chance(0.1) ? sql`true` : filter} order by imei1, barcode`),
     pickItem: async () =>
       pick(
         await list<{ id: string; name: string; qty: number; avg_cost_paisa: number }>(sql`
