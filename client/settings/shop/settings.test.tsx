@@ -212,7 +212,8 @@ test('a printer that worked keeps its date over another connection, and loses it
 test('a card on a phone stays open until what was typed is saved', async () => {
   vi.spyOn(window, 'innerWidth', 'get').mockReturnValue(360)
   const server = await openSettings({ owner_name: 'Asif' })
-  const heading = () => screen.getByRole('button', { name: 'Owner details' })
+  const heading = () =>
+    screen.getByText('Owner details').closest('section')!.querySelector('[aria-expanded]')!
   const isOpen = () => heading().getAttribute('aria-expanded') === 'true'
   fireEvent.click(heading())
   typeText(field('Owner / proprietor name'), 'Haji Asif')
