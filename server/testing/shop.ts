@@ -8,7 +8,7 @@ import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 import type { FastifyInstance } from 'fastify'
 import pg from 'pg'
-import { inject, onTestFinished } from 'vitest'
+import { inject, onTestFinished, vi } from 'vitest'
 import type { Role } from '../../contract/users/users.ts'
 import { buildApp } from '../app.ts'
 import { type Database, sql, type Transaction, wrapPool } from '../core/database/database.ts'
@@ -220,6 +220,8 @@ function createTestUser(shop: string, id: string, token: string): TestUser {
     headers?: Headers,
   ) => {
     expectKnownFields(method, path, body)
+    // A clock that a test has set stands still. Advance it, because no two requests of a real shop have the same time.
+    if (vi.isFakeTimers()) vi.setSystemTime(Date.now() + 1)
     const { app } = await testApp()
     const answer = await app.inject({
       method,

@@ -28,7 +28,7 @@ export async function travelTo(day: string, time = '10:00') {
 export async function setClock(day: string, time = '10:00') {
   const { database } = await testApp()
   await database.transaction((tx) => tx.run(sql`update sign_in_token set expires_at = 'infinity'`))
-  vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${day}T${time}:00+05:00`), shouldAdvanceTime: true })
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${day}T${time}:00+05:00`) })
 }
 
 /**

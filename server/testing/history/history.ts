@@ -1,4 +1,4 @@
-import { expect, vi } from 'vitest'
+import { expect } from 'vitest'
 import { addDays, type Day, shopDay } from '../../../contract/days.ts'
 import { heldPiecesSql } from '../../accessories/item-sql.ts'
 import { sql } from '../../core/database/database.ts'
@@ -60,8 +60,6 @@ export async function simulateHistory({ seed, days = 5, deedsPerDay = 120, eachE
   const listMissingDeeds = () => Object.keys(successCounts).filter((name) => !successCounts[name])
 
   const doDeed = async (name: string) => {
-    // Advance the clock, so that no two deeds have the same timestamp. Otherwise the same seed could pick other rows.
-    vi.setSystemTime(Date.now() + 1000)
     const till = tills[seededRandom.random() < 0.75 ? 0 : 1]!
     const previousState = till.chance(0.2) && (await readState(branches))
     const answer = await deeds[name]![1](till)
@@ -108,7 +106,6 @@ export async function simulateHistory({ seed, days = 5, deedsPerDay = 120, eachE
     let previousReports = await readAllReports()
     const undoneNames: string[] = []
     while (undoneNames.length < 8) {
-      vi.setSystemTime(Date.now() + 1000)
       const name = seededRandom.pick([...undoableNames])
       const answer = await deeds[name]![1](seededRandom.pick(tills))
       if (!answer || answer.status >= 400) continue

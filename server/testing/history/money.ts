@@ -1,4 +1,3 @@
-import { vi } from 'vitest'
 import type { ExpenseCategory } from '../../../contract/ledger/expenses.ts'
 import { rawSql, sql } from '../../core/database/database.ts'
 import { expectOk } from '../goods.ts'
@@ -66,8 +65,6 @@ export const moneyDeeds: Deeds = {
       const repair = { party_id, device_desc: 'Redmi 12', fault_text: 'dead', advance }
       const { id } = await expectOk<{ id: string }>(till.owner.post('/repairs', repair))
       await expectOk(till.owner.post(`/repairs/${id}/status`, { status: 'returned_unrepaired' }))
-      // Pay the advance back one second later, so that this payment is clearly the newer one.
-      vi.setSystemTime(Date.now() + 1000)
       return till.byAnybody('POST /payments', {
         party_id,
         direction: 'out',
