@@ -16,7 +16,7 @@ import {
 import { PartPaymentPicker } from '../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import { type DraftProps, nowLocalDateTime } from './draft.ts'
-import { calculateTotals, isOverpaid, isPaidAmountTyped, isPurchaseTimeInFuture } from './request.ts'
+import { calculateTotals, isOverpaid, isPurchaseTimeInFuture } from './request.ts'
 
 /** How and when the seller was paid, and the total. */
 export function PaymentFields({ draft, changeDraft }: DraftProps) {
@@ -45,17 +45,15 @@ export function PaymentFields({ draft, changeDraft }: DraftProps) {
           )}
         </div>
       )}
-      {isPaidAmountTyped(draft) && (
-        <AmountField
-          label="counter.paidNowBuy"
-          help="purchase.paidNow"
-          error={isOverpaid(draft, total) ? tooLargeMessage(formatNumber(total)) : undefined}
-          value={draft.paidNow}
-          onChange={(paidNow) => changeDraft({ paidNow })}
-        />
-      )}
       {isUdhaar && (
         <>
+          <AmountField
+            label="counter.paidNowBuy"
+            help="purchase.paidNow"
+            error={isOverpaid(draft, total) ? tooLargeMessage(formatNumber(total)) : undefined}
+            value={draft.paidNow}
+            onChange={(paidNow) => changeDraft({ paidNow })}
+          />
           <PartPaymentPicker
             amount={paid}
             value={draft.partPay}
@@ -88,10 +86,7 @@ export function PaymentFields({ draft, changeDraft }: DraftProps) {
           help="purchase.total"
           value={formatMoney(total)}
         />
-        {draft.replaces && !isPaidAmountTyped(draft) && (
-          <Figure label="common.paid" value={formatMoney(paid)} />
-        )}
-        {(isUdhaar || stillToGive > 0) && (
+        {isUdhaar && (
           <div className="col-span-full">
             <Figure
               label="counter.stillToGive"

@@ -126,8 +126,7 @@ function useUrlParams() {
 function useLoadBillToEdit(id: string | null, { draft, changeDraft }: DraftProps, onLoaded: () => void) {
   const navigate = useNavigate()
   const loadMutation = useMutation({ mutationFn: loadPurchaseDraft })
-  // Load an edit anew that was begun under release 1.2.0: its draft doesn't say how the bill was paid.
-  const [needsLoading] = useState(id !== null && draft.replaces?.wasUdhaar === undefined)
+  const [needsLoading] = useState(id !== null && draft.replaces === null)
   const startLoading = () =>
     loadMutation.mutate(id!, {
       onSuccess(loadedDraft) {

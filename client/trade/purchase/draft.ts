@@ -56,7 +56,7 @@ export interface PurchaseDraft {
   extraCosts: string
   extraNote: string
   /** The saved bill that is being edited. `null` until it has been loaded completely. */
-  replaces: (Pick<Purchase, 'id' | 'no' | 'purchased_at' | 'bill_token'> & { wasUdhaar: boolean }) | null
+  replaces: Pick<Purchase, 'id' | 'no' | 'purchased_at' | 'bill_token'> | null
   reason: string
 }
 

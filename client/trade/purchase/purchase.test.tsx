@@ -41,7 +41,6 @@ const edited = (purchased_at = '') => ({
   no: 'PUR-7',
   purchased_at,
   bill_token: 'seen',
-  wasUdhaar: false,
 })
 
 describe('the request', () => {
@@ -66,13 +65,8 @@ describe('the request', () => {
     ['pays only the freight beyond a whole discount', { discount: '9000', extraCosts: '50' }, { paid: 50 }],
     ['pays no more than the total', { payment: udhaar, paidNow: '3000' }, { paid: 2000 }],
     [
-      'of an edit pays what was paid, also at a new price',
+      'of an edit pays the new total of a bill that was paid in cash',
       { replaces: edited(), paidNow: '1500' },
-      { paid: 1500 },
-    ],
-    [
-      'of an edit pays all of it if it was udhaar by mistake',
-      { replaces: { ...edited(), wasUdhaar: true }, paidNow: '500' },
       { paid: 2000 },
     ],
     [
@@ -401,17 +395,6 @@ describe('the wizard', () => {
     cleanup()
     await openScreen(<PurchaseWizard />, 'owner', '/purchase/new?replace=bill')
     expect(await reason(), 'a reload opens the bill as it is now').toBe('')
-  })
-
-  test('an edit that was begun under release 1.2.0 is loaded anew', async () => {
-    const line = aRecord(PurchaseLine, { description: 'Cable', qty: 1, unit_cost: 100, landed_cost: 100 })
-    mockServer({
-      'GET /purchases/:id': aRecord(Purchase, { id: 'bill', no: 'PUR-8', party_id: 'hamza', lines: [line] }),
-      'GET /parties/:id': aParty({ id: 'hamza' }),
-    })
-    presetDrafts('purchase.', aDraft({ step: 1, replaces: { ...edited(), wasUdhaar: undefined as never } }))
-    await openScreen(<PurchaseWizard />, 'owner', '/purchase/new?replace=bill')
-    await screen.findByText(/Editing bill PUR-8/)
   })
 
   test('the menu, in the middle of an edit, opens a purchase that replaces nothing', async () => {

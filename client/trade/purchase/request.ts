@@ -24,13 +24,6 @@ export const lineTotalPaisa = (line: MiscLine) => qtyOf(line) * parsePaisa(line.
 /** Typed lines without a description are ignored. */
 export const billedMiscLines = ({ misc }: PurchaseDraft) => misc.filter((line) => line.description.trim())
 
-/**
- * Whether the user types what is paid. In an edit, what was paid stays as it was until he types another amount. But if he changes
- * udhaar to another way of payment, all of it is paid, as in a new purchase.
- */
-export const isPaidAmountTyped = ({ payment, replaces }: PurchaseDraft) =>
-  payment.method === 'udhaar' || replaces?.wasUdhaar === false
-
 /** Calculates the totals in rupees, in the same way as the server. */
 export function calculateTotals(draft: PurchaseDraft) {
   const lineValues = [
@@ -42,7 +35,7 @@ export function calculateTotals(draft: PurchaseDraft) {
     parsePaisa(draft.discount),
     parsePaisa(draft.extraCosts),
   )
-  const paid = isPaidAmountTyped(draft) ? Math.min(parsePaisa(draft.paidNow), total) : total
+  const paid = draft.payment.method === 'udhaar' ? Math.min(parsePaisa(draft.paidNow), total) : total
   return {
     discount: toRupees(discount),
     extraCosts: toRupees(parsePaisa(draft.extraCosts)),
@@ -52,8 +45,8 @@ export function calculateTotals(draft: PurchaseDraft) {
   }
 }
 
-export const isOverpaid = (draft: PurchaseDraft, total: Rupees) =>
-  isPaidAmountTyped(draft) && Number(draft.paidNow) > total
+export const isOverpaid = ({ payment, paidNow }: PurchaseDraft, total: Rupees) =>
+  payment.method === 'udhaar' && Number(paidNow) > total
 
 export const isPurchaseTimeInFuture = ({ earlier, when }: PurchaseDraft) =>
   earlier && when > nowLocalDateTime()

@@ -31,7 +31,7 @@ export async function loadPurchaseDraft(id: string): Promise<PurchaseDraft | nul
     sumLines((line) => line.net_cost),
     sumLines((line) => line.landed_cost),
   ]
-  const wasUdhaar = toPaisa(bill.paid_for_rest!) < landedValue
+  const isUdhaar = toPaisa(bill.paid_for_rest!) < landedValue
   const moreFields = {
     discount: toFieldText(toRupees(grossValue - netValue)),
     reference: toFieldText(bill.reference),
@@ -47,7 +47,7 @@ export async function loadPurchaseDraft(id: string): Promise<PurchaseDraft | nul
     party,
     devices: deviceLines,
     misc: unreturnedLines.filter((line) => !line.device_id).map(miscLineFromSaved),
-    payment: wasUdhaar ? newPaymentDraft('udhaar') : paymentDraftFromSaved(bill),
+    payment: isUdhaar ? newPaymentDraft('udhaar') : paymentDraftFromSaved(bill),
     partPay: paymentDraftFromSaved(bill),
     paidNow: toFieldText(bill.paid_for_rest),
     dueDate: toFieldText(bill.due_date),
@@ -55,7 +55,7 @@ export async function loadPurchaseDraft(id: string): Promise<PurchaseDraft | nul
     when: formatLocalDateTime(new Date(bill.purchased_at)),
     ...moreFields,
     more: Object.values(moreFields).some(Boolean),
-    replaces: { id, no, purchased_at, bill_token, wasUdhaar },
+    replaces: { id, no, purchased_at, bill_token },
   }
 }
 

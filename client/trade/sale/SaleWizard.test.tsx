@@ -744,20 +744,18 @@ test('an udhaar bill that the customer has paid since is edited as udhaar: a hig
   expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 0 } }])
 })
 
-test.each([
-  { price: '1800', message: /^Up to 1,800/ },
-  { price: '2300', message: 'Less than the bill' },
-])(
-  'a new price of $price on a bill that was paid at once says at the amount paid what is wrong',
-  async ({ price, message }) => {
+test.each([1_800, 2_300])(
+  'a bill that was paid in cash is also paid at its corrected price of %i',
+  async (price) => {
     const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
-    mockServer({ 'GET /sales/:id': aRecord(Sale, { payment: null, paid_for_rest: 2_000, lines: [line] }) })
+    const requests = mockServer({
+      'GET /sales/:id': aRecord(Sale, { payment: null, paid_for_rest: 2_000, lines: [line] }),
+    })
     await open('?replace=old')
     typeText(await screen.findByLabelText('Reason'), 'Wrong price')
-    typeText(screen.getByLabelText('Unit price'), price)
-    screen.getByText(message)
-    typeText(screen.getByLabelText('Paid now (if any)'), price)
-    expect(screen.queryByText(message)).toBeNull()
+    typeText(screen.getByLabelText('Unit price'), String(price))
+    await tap(button('Complete sale'))
+    expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: price } }])
   },
 )
 
@@ -774,7 +772,6 @@ test('a bill that was udhaar by mistake is paid in full when "Cash" is tapped, a
   typeText(await screen.findByLabelText('Reason'), 'Was cash')
   const cash = () => tap(screen.getAllByRole('button', { name: 'Cash' })[0]!)
   await cash()
-  screen.getByText(/^Paid now/)
   expect(screen.queryByText('Remaining udhaar')).toBeNull()
   await tap(button('Udhaar'))
   expect(values('Paid now (if any)')).toEqual(['500'])

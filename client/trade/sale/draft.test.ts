@@ -38,7 +38,7 @@ const party = aParty({ balance: 500 })
 const ahead = aParty({ balance: -3_000 })
 const editOf = (party: Party, paidOnKhata: number): SaleEdit => ({
   ...{ id: 'old', no: 'INV-7', bill_token: 't', seller: 'Salman', sold: { tax_rate: 0, lines: [] } },
-  ...{ party_id: party.id, wasUdhaar: false, paidForReturned: 0, paidOnKhata },
+  ...{ party_id: party.id, paidForReturned: 0, paidOnKhata },
 })
 
 test.each<[string, Partial<SaleDraft>, object, object?]>([
@@ -160,12 +160,6 @@ test.each<[string, Partial<SaleDraft>, string | undefined, Role?]>([
   ['without a buyer', { walkIn: false }, 'customer'],
   ['on udhaar to a walk-in', { payment: udhaar }, 'customer'],
   ['on udhaar to a customer', { payment: udhaar, party }, undefined],
-  ['that an edit has made dearer for a walk-in', { paidNow: '44000', replaces: editOf(party, 0) }, 'payment'],
-  [
-    'that an edit has made cheaper than what was paid',
-    { paidNow: '46000', replaces: editOf(party, 0) },
-    'payment',
-  ],
   ['in cash to somebody whose money the shop holds', { party: ahead }, 'held'],
   ['that says how much of it is taken', { party: ahead, fromKhata: false }, undefined],
   ['on udhaar to somebody whose money the shop holds', { party: ahead, payment: udhaar }, undefined],

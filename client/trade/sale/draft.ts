@@ -99,7 +99,6 @@ export interface SaleEdit {
   seller: string
   sold: EditedSale
   party_id: string | null
-  wasUdhaar: boolean
   /** What the customer had paid for goods that he has returned since. */
   paidForReturned: number
   /** What the customer's money on his khata has paid of the saved bill. */

@@ -27,7 +27,6 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
     sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`) : null,
   ])
   const amountOnKhata = subtractRupees(sumRupees(unreturnedLines, 'net_total'), sale.paid_for_rest)
-  const payment = paymentFromSaved(sale, amountOnKhata)
   return {
     ...newSaleDraft(),
     lines,
@@ -35,7 +34,7 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
     party,
     walkIn: !party,
     discount: toAmountFieldText(sumRupees(unreturnedLines, 'discount')),
-    ...payment,
+    ...paymentFromSaved(sale, amountOnKhata),
     overrideReason: sale.override_reason ?? '',
     taxOn: sale.tax_rate !== 0,
     taxRate: toAmountFieldText(sale.tax_rate),
@@ -46,7 +45,6 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
       seller: sale.created_by_name,
       sold: { tax_rate: sale.tax_rate, lines: unreturnedLines },
       party_id: sale.party_id,
-      wasUdhaar: payment.payment.method === 'udhaar',
       paidForReturned: sale.paid_for_returned,
       paidOnKhata: subtractRupees(amountOnKhata, sale.balance_due),
     },

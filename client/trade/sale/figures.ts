@@ -77,13 +77,6 @@ interface CashFigures {
 
 const defaultTaxRate = 18
 
-/**
- * Whether the user types what is paid. In an edit, what was paid stays as it was until he types another amount. But if he changes
- * udhaar to another way of payment, all of it is paid, as on a new bill.
- */
-export const isPaidAmountTyped = ({ payment, inst, replaces }: SaleDraft) =>
-  payment.method !== 'remittance' && (inst.on || payment.method === 'udhaar' || replaces?.wasUdhaar === false)
-
 export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSettings> = {}): SaleFigures {
   const taxRate = draft.taxRate === '' ? toNumber(shop.tax_rate) || defaultTaxRate : toNumber(draft.taxRate)
   const totals = calculateSaleTotals(
@@ -144,13 +137,14 @@ function comparePrices({ lines, misc }: SaleDraft, lineTotals: LineTotals[]): Pr
 function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
   const { payment, inst } = draft
   const isFromAbroad = payment.method === 'remittance'
+  const isOnCredit = inst.on || payment.method === 'udhaar'
   const freeMoney = findFreeMoney(draft)
   const dueAfterFreeMoney = roundUpRupees(subtractRupees(total, freeMoney))
   const amountToPay = draft.fromKhata ? dueAfterFreeMoney : total
   const offeredAmount = isFromAbroad
     ? // The foreign amount stays the one that was sent, also for goods that were returned since.
       Math.max(0, subtractRupees(remittanceRupees(payment), draft.replaces?.paidForReturned ?? 0))
-    : isPaidAmountTyped(draft)
+    : isOnCredit
       ? toNumber(draft.paidNow)
       : amountToPay
   const paid = Math.min(offeredAmount, total)
@@ -162,7 +156,7 @@ function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
     freeMoney,
     fromKhata,
     dueAfterFreeMoney,
-    asksAboutFreeMoney: !isFromAbroad && !isPaidAmountTyped(draft) && freeMoney > 0 && total > 0,
+    asksAboutFreeMoney: !isFromAbroad && !isOnCredit && freeMoney > 0 && total > 0,
     unpaid: subtractRupees(unpaidBeforeFreeMoney, fromKhata),
     // Less than a rupee is only a rounding difference.
     advance: remittanceAboveTotal >= 1 ? remittanceAboveTotal : 0,

@@ -26,7 +26,7 @@ export function useFillFromUrl(
   const [unloadedSaleId, setUnloadedSaleId] = useState(() => {
     const id = mayEdit ? params.get('replace') : null
     // Load an edit anew that was begun under release 1.2.0: its draft doesn't say what the customer's money has paid.
-    return draft.replaces?.wasUdhaar === undefined ? id : null
+    return draft.replaces?.paidOnKhata === undefined ? id : null
   })
   const loadMutation = useMutation({
     mutationFn: loadSaleForEdit,

@@ -6,7 +6,7 @@ import { mayPassIdCheck } from '../../stock/IdCheckNotice.tsx'
 import { isUnavailableTo } from '../../stock/reservations/UnavailableNotice.tsx'
 import type { TextKey } from '../../texts/index.ts'
 import { isAboveStock, revisedAskingPrice, type SaleDraft } from './draft.ts'
-import { isPaidAmountTyped, type SaleFigures } from './figures.ts'
+import type { SaleFigures } from './figures.ts'
 
 export const maxDueDay = 28
 export const maxTaxRate = 100
@@ -52,7 +52,7 @@ export function findUnfinishedPart(
   const { total, paid, unpaid, advance, lossFlags } = figures
   const isPriced = (price: string) => Number(price) > 0
   // Without this check, a typing error with an extra zero would book the whole bill as paid.
-  const isOverpaid = isPaidAmountTyped(draft) && !inst.on && Number(draft.paidNow) > total
+  const isOverpaid = draft.payment.method === 'udhaar' && Number(draft.paidNow) > total
   const validity: Record<BillPart, boolean> = {
     lines:
       lines.length + misc.length > 0 &&
@@ -68,11 +68,7 @@ export function findUnfinishedPart(
     loss: total <= 0 || !lossFlags.includes(true) || (draft.lossOk && isManagerRole(role)),
     discount: Number(draft.discount) >= 0 && total > 0,
     tax: !draft.taxOn || (figures.isRateKnown && figures.rate >= 0 && figures.rate <= maxTaxRate),
-    payment:
-      paid >= 0 &&
-      !isOverpaid &&
-      !isWalkInUnpaid(draft, figures) &&
-      billPaymentComplete(draft.payment, draft.partPay, paid),
+    payment: paid >= 0 && !isOverpaid && billPaymentComplete(draft.payment, draft.partPay, paid),
     // An unpaid rest or an advance needs a customer's khata.
     customer: party !== null || (draft.walkIn && !inst.on && unpaid === 0 && advance === 0),
     // The user must choose whether the customer's free money pays a part of the bill. Otherwise the whole bill would be booked as
@@ -86,10 +82,6 @@ export function findUnfinishedPart(
   }
   return (Object.keys(validity) as BillPart[]).find((part) => !validity[part])
 }
-
-/** A walk-in customer has no khata for the rest, so he must pay everything. */
-export const isWalkInUnpaid = ({ walkIn, payment, inst }: SaleDraft, { unpaid }: SaleFigures) =>
-  walkIn && payment.method !== 'udhaar' && !inst.on && unpaid > 0
 
 /** Returns whose approval a salesman needs for these prices, according to the shop's rules. */
 export function findNeededApproval(

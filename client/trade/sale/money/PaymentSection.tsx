@@ -17,8 +17,7 @@ import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.t
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
 import { approvalNotes, useSaleRules } from '../../saleRules.ts'
-import { isPaidAmountTyped } from '../figures.ts'
-import { isWalkInUnpaid, maxTaxRate } from '../rules.ts'
+import { maxTaxRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
 import { CustomerPicker, FreeMoneyNotice, KhataPanel, type SaleDraftProps, tooLargeError } from './pieces.tsx'
 
@@ -68,14 +67,6 @@ export function PaymentSection(props: SaleDraftProps) {
             changeDraft({ payment, ...(payment.method === 'udhaar' && partPaymentFromCash(props)) })
           }
         />
-        {payment.method !== 'udhaar' && !inst.on && isPaidAmountTyped(draft) && (
-          <div className="mt-4">
-            <PaidNowField {...props} />
-          </div>
-        )}
-        {draft.replaces && !isPaidAmountTyped(draft) && (
-          <KeyValueRow k="common.paid" v={formatMoney(figures.paid)} />
-        )}
       </div>
       {draft.lines.length > 0 && (
         <OnOffField
@@ -234,18 +225,6 @@ function CashGivenField({ draft, figures, changeDraft }: SaleDraftProps) {
   )
 }
 
-const PaidNowField = ({ draft, figures, changeDraft }: SaleDraftProps) => (
-  <AmountField
-    label="counter.paidNowOpt"
-    help="common.paid"
-    error={
-      isWalkInUnpaid(draft, figures) ? 'sale.cashShort' : tooLargeError(Number(draft.paidNow), figures.total)
-    }
-    value={draft.paidNow}
-    onChange={(paidNow) => changeDraft({ paidNow })}
-  />
-)
-
 function UdhaarPanel({ draft, figures, changeDraft }: SaleDraftProps) {
   return (
     <KhataPanel>
@@ -259,7 +238,13 @@ function UdhaarPanel({ draft, figures, changeDraft }: SaleDraftProps) {
       <CustomerPicker draft={draft} changeDraft={changeDraft} />
       <FreeMoneyNotice figures={figures} />
       <div data-part="payment" className="space-y-4">
-        <PaidNowField draft={draft} figures={figures} changeDraft={changeDraft} />
+        <AmountField
+          label="counter.paidNowOpt"
+          help="common.paid"
+          error={tooLargeError(Number(draft.paidNow), figures.total)}
+          value={draft.paidNow}
+          onChange={(paidNow) => changeDraft({ paidNow })}
+        />
         <PartPaymentPicker
           value={draft.partPay}
           amount={figures.paid}
