@@ -112,7 +112,8 @@ export async function planMoves(
   const plannedMoves = moves.map((move) => {
     const item = items.get(itemIdOf(move))!
     const movementToUndo = 'undo' in move ? movementsToUndo.get(move.undo)! : undefined
-    if (movementToUndo) refuseMissingPieces(item, movementToUndo, rules)
+    // An edit adds the pieces again immediately, so only its result is checked.
+    if (movementToUndo && !cause.isReplaced) refuseMissingPieces(item, movementToUndo, rules)
     if ('out' in move) refuseShortage(item, move.out, rules)
     // Returned goods were really sold or bought before, so keep that movement. Any other undone movement was a mistake: calculate
     // the cost as if it had never happened.
@@ -127,7 +128,13 @@ export async function planMoves(
     items.set(item.id, itemAfter)
     return plannedMove
   })
-  if (!cause.isReplaced) refuseCostChangeInBranch(items, histories, pastMovements, plannedMoves)
+  if (!cause.isReplaced) {
+    // For an edit, also count the movements that have undone the old version.
+    const undoings = pastMovements.filter(({ is_replaced, undoes }) => is_replaced && undoes)
+    const newMovements = [...undoings, ...plannedMoves]
+    if (cause.reason === 'purchase') refuseRemovingMissingPieces(items, newMovements, rules)
+    refuseCostChangeInBranch(items, histories, pastMovements, newMovements)
+  }
   return { plannedMoves, items, itemsBefore, undoneMovements: [...movementsToUndo.values()] }
 }
 
@@ -194,10 +201,8 @@ function refuseCostChangeInBranch(
   items: Map<string, Item>,
   histories: Map<string, ItemHistory>,
   pastMovements: Movement[],
-  plannedMoves: PlannedMove[],
+  newMovements: (Movement | PlannedMove)[],
 ) {
-  const undoings = pastMovements.filter(({ is_replaced, undoes }) => is_replaced && undoes)
-  const newMovements = [...undoings, ...plannedMoves]
   const undoneIds = new Set(newMovements.map(({ undoes }) => undoes))
   const newIds = new Set(newMovements.map(({ id }) => id))
   const isPastMovement = ({ id }: { id: string }) => !newIds.has(id)
@@ -248,6 +253,15 @@ function refuseMissingPieces(item: Item, { qty_delta, undoes, takings }: Movemen
   const ownBatch = item.batches.find(({ id }) => id === takings[0]?.batch)
   if (!undoes && (ownBatch?.qty ?? 0) < qty_delta) throw new Refusal('pieces_gone', { item: item.label })
   refuseShortage(item, qty_delta, { ...rules, canGoBelowZero: rules.canGoBelowZero && undoes !== null })
+}
+
+/** Refuses an edit that removes more pieces from a purchase than the shop still has. */
+function refuseRemovingMissingPieces(items: Map<string, Item>, newMovements: MovedItem[], rules: StockRules) {
+  for (const item of items.values()) {
+    const itemMovements = newMovements.filter((movement) => movement.item === item.id)
+    const removedQty = 0 - sumOf(itemMovements, ({ qty_delta }) => qty_delta)
+    if (removedQty > 0) refuseShortage({ ...item, qty: item.qty + removedQty }, removedQty, rules)
+  }
 }
 
 function refuseShortage(item: Item, qty: number, { canGoBelowZero, canTakeReserved }: StockRules) {

@@ -156,6 +156,24 @@ test('an edit keeps what was first asked for a phone, and puts it right where no
   expect(await asked()).toEqual([45_000, 48_000])
 })
 
+test('after a piece was sold, its purchase can be corrected, but removes no more pieces than are still there', async () => {
+  const { id, owner } = await startShop()
+  const cable = await enterItem(owner, { opening_qty: 0 })
+  // 1,600 instead of 160.
+  const typed = await buy(owner, { misc: [itemLine(cable, 20, 1_600)], paid: 0 })
+  await sell(owner, { misc: [itemLine(cable, 1, 300)] })
+  const correct = (bill: { id: string }, line: object) =>
+    owner.post(`/purchases/${bill.id}/replace`, {
+      ...{ kind: 'supplier', party_id: typed.party_id, paid: 0, reason, misc: [line] },
+    })
+  expect((await owner.get(`/delete-check/purchase/${typed.id}?to_edit=true`)).body.ok).toBe(true)
+  const corrected = await expectOk<{ id: string }>(correct(typed, itemLine(cable, 12, 160)))
+  expect(await readLedger(id)).toMatchObject({ people: -1_920, inventory: 1_760, cogs: 160 })
+  const anotherItem = await enterItem(owner, { name: 'Charger', opening_qty: 0 })
+  expect((await correct(corrected, itemLine(anotherItem, 12, 160))).code).toBe('no_stock')
+  await checkBooks(id)
+})
+
 test('an edit that fails halfway leaves the old bill whole, and a later payment holds it and its seller', async () => {
   const { id, owner } = await startShop()
   const line = await phoneLine(40_000)

@@ -47,7 +47,7 @@ export async function listPurchaseBlockers(
   const movedUnits = (await listMovedUnits(tx, shop, purchase.id)).filter((move) => !wasReturnedLater(move))
   return [
     ...movedUnits.flatMap(listUnitBlockers),
-    ...(await listItemBlockers(tx, shop, purchase.id)),
+    ...(isForEdit ? [] : await listItemBlockers(tx, shop, purchase.id)),
     ...(await listBillBlockers(tx, shop, 'purchase', purchase, isForEdit)),
   ]
 }
