@@ -9,12 +9,15 @@ import type { ParsedEntry } from './parse.ts'
 
 /* Turns a message into drafts for the form that opens. Nothing is saved until the user saves that form. */
 
+/** Whether nothing in the message can mean that a part is still to be paid. A note or unread words may say so. */
+const isPaymentCertain = ({ unknown, note, udhaar, paid, hasUnreadWords }: ParsedEntry) =>
+  !unknown.length && note === undefined && !udhaar && (paid !== undefined || !hasUnreadWords)
+
 /** Returns what was paid for the phone, and what is left as udhaar. */
 export function calculatePaidAndUdhaar(entry: ParsedEntry) {
   const agreedAmount = getAgreedAmount(entry.kind, entry)
-  // If the message says nothing about the payment, everything was paid. But a note or an unread line may say something else.
-  const isPaymentUnmentioned = !entry.unknown.length && entry.note === undefined && entry.udhaar === undefined
-  const paid = entry.paid ?? (isPaymentUnmentioned ? agreedAmount : undefined)
+  // If the message says nothing about the payment, everything was paid.
+  const paid = entry.paid ?? (isPaymentCertain(entry) ? agreedAmount : undefined)
   return { paid, udhaar: calculateUnpaid(agreedAmount, paid) }
 }
 
@@ -26,10 +29,8 @@ export function findBillPayment(entry: ParsedEntry, units: Device[]): BillPaymen
   const payment = newPaymentDraft(entry.method)
   if (paid === 0 || udhaar)
     return { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: payment }
-  // A note or an unread line may say that the money is still to come.
-  const isCertain = !entry.unknown.length && entry.note === undefined && !entry.udhaar
   const total = entry.kind === 'sale' ? getPriceOfUnit(entry, units) : entry.cost
-  return isCertain && paid === total ? { payment } : undefined
+  return isPaymentCertain(entry) && paid === total ? { payment } : undefined
 }
 
 /** The message contains only one price, so several phones keep their asking prices. */

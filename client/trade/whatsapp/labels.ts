@@ -1,5 +1,3 @@
-import { type EntryKind, isTrade } from './message.ts'
-
 /* The labels in WhatsApp messages, and the field that each label fills. */
 
 /** The labels in the form that `normaliseKey` returns. */
@@ -7,11 +5,8 @@ const labelsByField = {
   kind: 'type kind entry qisam',
   mobile: 'mobile model set device handset mobilemodel phonemodel موبائل ماڈل',
   imeis: 'imei imei1 imei2 imeino imeinumber imeis',
-  person: 'customer gahak gahk grahak name naam party person banda dealer supplier گاہک نام ڈیلر',
-  /** The other person if the shop receives something, such as the seller of a phone. */
-  from: 'from seller bechnewala',
-  /** The other person if the shop gives something. */
-  to: 'to buyer kharidar khareedar',
+  person:
+    'customer gahak gahk grahak buyer kharidar khareedar name naam party person banda seller dealer supplier from bechnewala to گاہک نام ڈیلر',
   phone: 'phone phoneno number no mobileno mobilenumber cell contact fon whatsapp نمبر فون',
   cnic: 'cnic idcard id shanakhti nic شناختی',
   price: 'price rate qeemat qimat keemat sale bill total قیمت',
@@ -44,29 +39,4 @@ const fieldByLabel = new Map(
 
 /** Keeps only letters and digits: "Phone No." becomes "phoneno". */
 const normaliseKey = (text: string) => text.toLowerCase().replace(/[^a-z0-9\u0600-\u06ff]/g, '')
-export const fieldOfLabel = (label: string) => fieldByLabel.get(normaliseKey(label))
-
-const commonFields: Field[] = ['kind', 'person', 'phone', 'cnic', 'method', 'by', 'note']
-const phoneFields: Field[] = ['mobile', 'imeis', 'condition', 'pta', 'battery', 'storage', 'ram']
-const fieldsByKind: Record<EntryKind, Field[]> = {
-  sale: [...commonFields, ...phoneFields, 'to', 'price', 'paid', 'udhaar'],
-  purchase: [...commonFields, ...phoneFields, 'from', 'cost', 'asking', 'paid', 'udhaar'],
-  received: [...commonFields, 'from', 'amount'],
-  paid: [...commonFields, 'to', 'amount'],
-  lending: [...commonFields, 'to', 'amount', 'diya', 'liya', 'due'],
-}
-
-/**
- * Returns the field that a label fills in an entry of this kind: in a purchase, the price is the cost. `undefined`: such an entry
- * doesn't have this field. `allFields`: the fields of all labels in the message.
- */
-export function fieldInEntry(kind: EntryKind | null, field: Field, allFields: (Field | undefined)[]) {
-  if (!kind || fieldsByKind[kind].includes(field)) return field
-  if (kind === 'purchase') return field === 'price' && !allFields.includes('cost') ? 'cost' : undefined
-  // "Total: 85,000" next to "Paid" or "Baqi" (remaining) isn't the amount of the payment.
-  const replacements: Field[] = allFields.includes('udhaar')
-    ? ['amount', 'paid']
-    : ['amount', 'paid', 'price']
-  const amountSource = replacements.find((replacement) => allFields.includes(replacement))
-  return !isTrade(kind) && field === amountSource ? 'amount' : undefined
-}
+export const findField = (label: string) => fieldByLabel.get(normaliseKey(label))

@@ -1,8 +1,10 @@
+import { foldDigits } from '../../../contract/search.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { isValidPhone } from '../../foundation/format/index.ts'
-import { type Field, fieldInEntry, fieldOfLabel } from './labels.ts'
+import { type Field, findField } from './labels.ts'
 import { type EntryKind, getAgreedAmount, isTrade } from './message.ts'
 import { readPhoneDetails, readValue, type Values } from './values.ts'
+import { detectEntryKind, findMobileNumber, isHeading } from './words.ts'
 
 export interface ParsedEntry extends Values {
   kind: EntryKind | null
@@ -14,44 +16,37 @@ export interface ParsedEntry extends Values {
 interface Line {
   text: string
   /** The field that the line's label names. `undefined`: the line has no known label. */
-  field?: Field
+  field?: Field | undefined
   value: string
-  /** The kind of entry that the line announces, such as "*SALE*". */
-  heading?: EntryKind | undefined
-}
-/** `values`: what the line says. `undefined`: it wasn't read. */
-interface InterpretedLine {
-  text: string
-  values: Values | undefined
+  /** What the line says. `undefined`: it wasn't read. */
+  values?: Values | undefined
 }
 
-/** Reads a message of labelled lines. `chosenKind`: the kind of entry, if the user has chosen it. */
+/** Reads a message from the shop's group. `chosenKind`: the kind of entry, if the user has chosen it. */
 export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedEntry {
   const allLines = parseLines(text)
   // People sometimes copy several messages together. Only the first one is read.
-  const [, nextHeadingLine] = allLines.filter(({ heading }) => heading)
-  const lines = nextHeadingLine ? allLines.slice(0, allLines.indexOf(nextHeadingLine)) : allLines
-  const kind = chosenKind ?? findKind(lines)
-  const fields = lines.map(({ field }) => field)
-  const consistentLines = rejectContradictions(
-    allLines.map((line) => ({
-      text: line.text,
-      values: lines.includes(line) ? interpretLine(line, kind, fields) : undefined,
-    })),
+  const [, nextHeading] = allLines.filter(({ field, value }) => !field && isHeading(value))
+  const firstLines = nextHeading ? allLines.slice(0, allLines.indexOf(nextHeading)) : allLines
+  const kind = chosenKind ?? findKind(text, firstLines)
+  const lines = rejectContradictions(
+    kind,
+    renameAmount(kind, firstLines).map((line) => ({ ...line, values: interpretLine(line) })),
   )
-
-  const statedValues = mergeValues(consistentLines)
-  const agreedAmount = getAgreedAmount(kind, statedValues)
-  const paid = findPaidAmount(statedValues, agreedAmount)
-  const interpretedLines = doAmountsAddUp(agreedAmount, paid, statedValues.udhaar)
-    ? consistentLines
-    : rejectLines(consistentLines, ['price', 'cost', 'paid', 'udhaar'])
-  const values = mergeValues(interpretedLines)
-  const unknown = interpretedLines.flatMap(({ text, values }) => (values ? [] : text))
+  const values = mergeValues(lines)
+  const unknown = [...lines, ...allLines.slice(lines.length)].flatMap((line) =>
+    line.values ? [] : line.text,
+  )
+  const sentences = lines.flatMap(({ field, text }) => (field || detectEntryKind(text) ? [] : text))
+  const phone = sentences.map(findMobileNumber).find(Boolean)
+  const agreedAmount = getAgreedAmount(kind, values)
   return {
-    ...(statedValues.paid === undefined && paid !== undefined && { paid }),
+    ...(phone && { phone }),
     ...(values.mobile && readPhoneDetails(values.mobile)),
-    ...(kind === 'lending' && values.amount && !unknown.length && findDirection(lines, values)),
+    // "Udhaar: 10,000" also says how much was paid.
+    ...(agreedAmount !== undefined &&
+      values.udhaar !== undefined && { paid: Math.max(0, agreedAmount - values.udhaar) }),
+    ...(kind === 'lending' && values.amount && !unknown.length && findDirection(firstLines, values)),
     ...values,
     kind,
     imeis: [...new Set(lines.flatMap((line) => findImeis(line.text)))],
@@ -59,98 +54,84 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   }
 }
 
-/** "Udhaar: 10,000" also says how much was paid. */
-const findPaidAmount = ({ paid, udhaar }: Values, total?: number) =>
-  paid ?? (total === undefined || udhaar === undefined ? undefined : Math.max(0, total - udhaar))
-
-function doAmountsAddUp(total?: number, paid?: number, udhaar?: number) {
-  if (total === undefined || paid === undefined) return true
-  return udhaar === undefined ? paid <= total : paid + udhaar === total
-}
-
-/** Finds out whether the shop has lent or borrowed, if no label says it. */
-function findDirection(lines: Line[], { note }: Values): Pick<Values, 'lendDir'> {
-  if (lines.some(({ text }) => /\b(liya|took|taken)\b|لیا/i.test(text))) return { lendDir: 'in' }
-  // A note, or a label such as "Jama" (paid in), may say that the other person gave the money.
-  const isLendingClear = note === undefined && !lines.some(({ field }) => field === 'paid')
-  return isLendingClear ? { lendDir: 'out' } : {}
-}
-
 /** Splits a text into lines, without WhatsApp's formatting marks and the empty fields of a blank form. */
 const parseLines = (text: string): Line[] =>
-  text
+  foldDigits(text)
     // The star in "42500*2" isn't a formatting mark.
-    .replace(/\d ?\*(?= ?\d)|[\r*_~`…\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, (match) =>
+    .replace(/\d ?\*(?= ?\d)|[*_~`\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, (match) =>
       match.length > 1 ? match : '',
     )
     .split('\n')
     .map((line) => parseLine(line.trim()))
-    .filter(({ value }) => value)
+    .filter(({ value }) => /[\p{L}\d]/u.test(value))
 
 function parseLine(text: string): Line {
   const [, label = '', value = ''] = /^([^:=–-]{1,30}?)\s*[:=–-]\s*(.*)$/.exec(text) ?? []
-  const field = fieldOfLabel(label)
-  if (field === 'kind') return { text, field, value, heading: detectHeading(value) }
+  const field = findField(label)
+  if (!field) return { text, value: text }
   // "Mobile" can also be the label of a phone number.
-  if (field) return { text, field: field === 'mobile' && isValidPhone(value) ? 'phone' : field, value }
-  if (isValidPhone(text)) return { text, field: 'phone', value: text }
-  if (findImeis(text).length) return { text, field: 'imeis', value: text }
-  return { text, value: text, heading: detectHeading(text) }
+  return { text, field: field === 'mobile' && isValidPhone(value) ? 'phone' : field, value }
 }
-
-/**
- * The words that announce an entry. After "sold" or "bought", the line may go on: "bechi iphone 12" (sold an iPhone 12). Other
- * words must stand alone, because "paid" and "received" can also be said of the other person.
- */
-const headings: [EntryKind, RegExp][] = [
-  ['lending', /^(len ?-? ?den|lending|qarz|قرض|لین ?دین)$/i],
-  ['purchase', /^(purchased?|bought|buy|khar(e?ed|id)[ae]?|خریدا?)(?=$| [\p{L}\d][^:=/]*$)/iu],
-  ['sale', /^(sale|sold|sell|bech[ai]|farokht|فروخت)(?=$| [\p{L}\d][^:=/]*$)/iu],
-  ['received', /^(payment )?(received|recieved|w[au]sool|mile|aaye|وصول)$/i],
-  ['paid', /^payment paid$/i],
-]
-const detectHeading = (text: string) => headings.find(([, pattern]) => pattern.test(text))?.[0]
 
 /** Returns the kind of the entry. `null`: the message doesn't say it, so the user chooses. */
-function findKind(lines: Line[]): EntryKind | null {
-  const kind = lines.find(({ heading }) => heading)?.heading ?? null
-  // "Received" above a phone doesn't mean money.
+function findKind(text: string, lines: Line[]): EntryKind | null {
+  const heading = lines.find(({ field, value }) => (!field || field === 'kind') && detectEntryKind(value))
+  const kind = detectEntryKind(heading?.value ?? text) ?? null
+  // "Received" above a phone isn't a payment, and "Paid: 40,000" is also a line of a sale.
   const hasGoods = lines.some(({ field }) => field === 'mobile' || field === 'imeis' || field === 'cost')
-  return isTrade(kind) || !hasGoods ? kind : null
+  return isTrade(kind) || (heading && !hasGoods) ? kind : null
 }
 
-/** Returns what a line says, or `undefined` if it isn't read. `fields`: the fields of all lines. */
-function interpretLine(
-  { field, value, heading }: Line,
-  kind: EntryKind | null,
-  fields: (Field | undefined)[],
-) {
-  if (heading) return headings.some(([, pattern]) => value.replace(pattern, '') === '') ? {} : undefined
-  // Without a price, the number in "Itel A16 6500" may be it. "Nokia 3310" is a name.
-  const hasPrice = fields.includes('price') || fields.includes('cost')
-  if (field === 'mobile' && !hasPrice && /\d{4}/.test(value)) return
-  const entryField = field && fieldInEntry(kind, field, fields)
-  return entryField && entryField !== 'kind' ? readValue(entryField, value) : undefined
+/** Gives an amount the name that it has in this kind of entry: the price of a purchase is its cost. */
+function renameAmount(kind: EntryKind | null, lines: Line[]): Line[] {
+  if (!kind || kind === 'sale') return lines
+  // "Total: 85,000" next to "Baqi: 65,000" (remaining) isn't the amount of a payment.
+  const labels: Field[] =
+    kind === 'purchase' ? ['cost', 'price'] : ['amount', 'diya', 'liya', 'paid', 'udhaar', 'price']
+  const source = labels.find((label) => lines.some(({ field }) => field === label))
+  const isRenamed = source === 'paid' || source === 'price'
+  return lines.map((line) => (isRenamed && line.field === source ? { ...line, field: labels[0] } : line))
 }
 
-const mergeValues = (lines: InterpretedLine[]): Values =>
-  Object.assign({}, ...lines.map(({ values }) => values))
+/** Returns what a line says, or `undefined` if it isn't read. */
+function interpretLine({ field, value }: Line): Values | undefined {
+  if (field === 'kind') return detectEntryKind(value) && {}
+  if (field) return readValue(field, value)
+  if (isHeading(value)) return {}
+  if (isValidPhone(value)) return readValue('phone', value)
+  return findImeis(value).length ? readValue('imeis', value) : undefined
+}
 
-/** Treats two lines that contradict each other as not read. */
-function rejectContradictions(lines: InterpretedLine[]): InterpretedLine[] {
-  const mergedValues: Record<string, unknown> = { ...mergeValues(lines) }
-  const contradictedFields = lines.flatMap(({ values = {} }) =>
+const mergeValues = (lines: Line[]): Values => Object.assign({}, ...lines.map(({ values }) => values))
+
+/** Treats lines that contradict each other, or don't fit the kind of entry, as not read: the user chooses. */
+function rejectContradictions(kind: EntryKind | null, lines: Line[]): Line[] {
+  const mergedValues: Values & Record<string, unknown> = { ...mergeValues(lines) }
+  const names = lines.flatMap(({ values = {} }) =>
     Object.entries(values).flatMap(([name, value]) => (mergedValues[name] === value ? [] : name)),
   )
   // With two names, nobody knows whose phone number it is.
-  return rejectLines(
-    lines,
-    contradictedFields.includes('person') ? [...contradictedFields, 'phone'] : contradictedFields,
+  if (names.includes('person')) names.push('phone')
+  const { paid, udhaar } = mergedValues
+  const total = getAgreedAmount(kind, mergedValues)
+  if (
+    total !== undefined &&
+    paid !== undefined &&
+    (udhaar === undefined ? paid > total : paid + udhaar !== total)
+  )
+    names.push('price', 'cost', 'paid', 'udhaar')
+  // "Amount: 50,000" in a sale may be its price, or what was paid.
+  if (kind === 'sale') names.push('amount', 'cost', 'asking')
+  else if (kind) names.push('price', kind === 'purchase' ? 'amount' : 'udhaar')
+  return lines.map((line) =>
+    line.values && names.some((name) => name in line.values!) ? { ...line, values: undefined } : line,
   )
 }
 
-const rejectLines = (lines: InterpretedLine[], fieldNames: string[]): InterpretedLine[] =>
-  lines.map(({ text, values }) => ({
-    text,
-    values: values && fieldNames.some((name) => name in values) ? undefined : values,
-  }))
+/** Finds out whether the shop has lent or borrowed, if no label says it. */
+function findDirection(lines: Line[], { note, hasUnreadWords }: Values): Pick<Values, 'lendDir'> {
+  if (lines.some(({ text }) => /\b(liya|took|taken)\b|لیا/i.test(text))) return { lendDir: 'in' }
+  // A note, "From: Ali" or "Jama: 5,000" (paid in) may mean that the other person gave the money.
+  const isUnclear = lines.some(({ field, text }) => field === 'paid' || /^from\b/i.test(text))
+  return isUnclear || hasUnreadWords || note !== undefined ? {} : { lendDir: 'out' }
+}

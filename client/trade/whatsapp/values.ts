@@ -1,20 +1,26 @@
-import type { DeviceCondition, PtaStatus } from '../../../contract/stock/values.ts'
-import { findAmount, parseAmount } from '../../../contract/typed/amounts.ts'
+import { findAmount } from '../../../contract/typed/amounts.ts'
 import { parseDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { digitsOnly, isValidPhone, localDate, phoneForApi } from '../../foundation/format/index.ts'
 import { newPartyFromSearch } from '../../parties/newParty.ts'
-import { type Field, fieldOfLabel } from './labels.ts'
-import type { EntryMethod, EntryValues } from './message.ts'
+import type { Field } from './labels.ts'
+import type { EntryValues } from './message.ts'
+import {
+  allPaymentWords,
+  detectCondition,
+  detectPaymentWord,
+  detectPtaStatus,
+  findMobileNumber,
+  readRamStorage,
+} from './words.ts'
 
-/*
- * Reads the value behind a label. A value is read completely or not at all, because a single word can reverse its meaning:
- * "20,000" was paid, "20,000 kal" (tomorrow) wasn't.
- */
+/* Reads the value behind a label. Other words may stand beside it: "54,000 only", "40,000 by cash". */
 
 export interface Values extends Omit<EntryValues, 'imeis'> {
   storage?: string
   ram?: number
+  /** Other words may say who has paid, or that nobody has: "Price: 50,000 agle hafte" (next week). */
+  hasUnreadWords?: boolean
 }
 /** `undefined`, or only undefined values: the value wasn't understood. */
 type Reading = { [Name in keyof Values]: Values[Name] | undefined } | undefined
@@ -22,51 +28,13 @@ type Reading = { [Name in keyof Values]: Values[Name] | undefined } | undefined
 const omitUndefined = (values: NonNullable<Reading>) =>
   Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as Values
 
-const hasKeys = (object: object) => Object.keys(object).length > 0
-
-/** A day without a year is only understood if it is at most this many days ahead. */
-const maxDaysAhead = 180
-
-/** Returns the first value whose pattern matches. */
-const createDetector =
-  <Value extends string>(patterns: Record<Value, RegExp>) =>
-  (text: string) =>
-    (Object.keys(patterns) as Value[]).find((value) => patterns[value].test(text))
-
-const detectPaymentWord = createDetector<EntryMethod | 'udhaar'>({
-  udhaar: /^(udh?aa?r|credit|ادھار)$/i,
-  cheque: /^(cheque|check|چیک)$/i,
-  online:
-    /^((online|bank|jazz ?(cash)?|easy ?paisa|ibft|transfer|raast|sadapay|nayapay|آن ?لائن|بینک)( |$))+$/i,
-  cash: /^(cash|naqa?d|نقد)$/i,
-})
-
-const findCondition = createDetector<DeviceCondition>({
-  open_box: /open ?box/i,
-  patched: /patch/i,
-  used: /\bused?\b|purana|second|(like|as|almost) new/i,
-  box_pack: /box ?pack|\bsealed|\b(new|naya)(?=$|,| (non|pta|jv)\b)/i,
-})
-
-/** "Not used" and "no patch" don't name a condition. */
-const detectCondition = (text: string) => findCondition(text.replace(/\bnot? \w+/gi, ''))
-
-const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
-  non_pta: /\b(non?|not|bina|without)[ -]*pta|\bpta (non?|not|nahi)\b|\bnon$/i,
-  jv: /\bjv\b/i,
-  cpid: /\bcp ?-? ?id\b/i,
-  // "PTA pending" and "PTA patch" aren't approvals.
-  pta_approved: /\bpta( approved)?(?=$|,| used| \d+ ?gb)/i,
-})
-
-/** "8/128" gives RAM and storage, "128 GB" only the storage. "10/10" is a grade for the phone's looks. */
-function readRamStorage(text: string): Pick<Values, 'ram' | 'storage'> {
-  const match = text.match(/\b(\d{1,2})\s*\/\s*(8|16|32|64|128|256|512|1024)\b/)
-  if (match) return { ram: Number(match[1]), storage: `${match[2]}GB` }
-  // In "12GB 256GB", the smaller size is the RAM.
-  const sizes = [...text.toUpperCase().matchAll(/(\d{2,4})\s*(GB|TB)\b/g)]
-  const [, size, unit] = sizes.sort((a, b) => Number(b[1]) - Number(a[1]))[0] ?? []
-  return size ? { storage: size + unit } : {}
+/** Reads the value of a field. `undefined`: it wasn't understood. */
+export function readValue(field: Exclude<Field, 'kind'>, value: string): Values | undefined {
+  const reading = valueReaders[field](value)
+  if (!reading) return
+  const values = omitUndefined(reading)
+  // An empty reading is understood: the IMEIs of a line are collected elsewhere.
+  return Object.keys(values).length || !Object.keys(reading).length ? values : undefined
 }
 
 /** What the name of a model says about the phone: "Samsung A54 8/256 used PTA". */
@@ -77,108 +45,94 @@ export const readPhoneDetails = (model: string) =>
     pta: detectPtaStatus(model),
   })
 
-/** Reads an amount with a payment method, such as "20 hazar online". Either of them may be missing. */
-function parseMoney(value: string) {
+/** Reads a whole number. Of two, such as "40,000 + 5,000", nobody knows which one is meant. */
+function parseAmount(value: string): number | undefined {
   const match = findAmount(value)
-  const words = match ? match.remainingText : value
-  const paymentWord = detectPaymentWord(words)
-  return words && !paymentWord ? undefined : { amount: match && Math.round(match.amount), paymentWord }
+  return match && Math.round(match.amount)
 }
 
-/** Leaves out unclear prices of phones: dealers write 93 for 93,000. */
-const omitUnclearPrice = (price: number | undefined) => (price && price < 1_000 ? undefined : price)
+/** Reads an amount with its payment method, such as "20 hazar online". Either of them may be missing. */
+function parseMoney(value: string) {
+  const amount = parseAmount(value)
+  const words = findAmount(value)?.remainingText ?? value
+  const paymentWord = detectPaymentWord(words)
+  const hasOtherWords = /[\p{L}\d]/u.test(words.replace(allPaymentWords, ''))
+  return {
+    // The word in "45 hzr" may mean thousand.
+    amount: hasOtherWords && amount && amount < 1_000 ? undefined : amount,
+    method: paymentWord === 'udhaar' ? undefined : paymentWord,
+    isUdhaar: paymentWord === 'udhaar',
+    hasOtherWords,
+  }
+}
 
-/**
- * Creates the function that reads the amount behind a label. `lendDir`: in a len-den, the label also tells whether the shop has
- * lent or borrowed. The function returns `{}` if the value was understood but adds nothing, and `undefined` if it wasn't
- * understood.
- */
+/** Whether an amount is still to come: "30,000 kal dega" (he will pay tomorrow). */
+const isPromise = (value: string) => /\b(nahi|not|kal|dega)\b|نہیں|دے گا/i.test(value)
+
+/** Leaves out unclear prices of phones: dealers write 93 for 93,000. */
+const omitUnclearPrice = (price?: number) => (price && price < 1_000 ? undefined : price)
+
+/** Creates the function that reads an amount. In a len-den, the label also tells whether the shop has lent or borrowed. */
 const createAmountReader =
   (name: 'price' | 'cost' | 'amount', lendDir?: 'in' | 'out') =>
   (value: string): Reading => {
-    const { amount, paymentWord } = parseMoney(value) ?? {}
+    const { amount, method, isUdhaar, hasOtherWords } = parseMoney(value)
     // People fill in both lines of a len-den: "Diya: 5,000", "Liya: 0".
     if (lendDir && amount === 0) return {}
-    return (name === 'amount' ? amount : omitUnclearPrice(amount)) && paymentWord !== 'udhaar'
-      ? { [name]: amount, method: paymentWord, lendDir }
-      : undefined
+    const clearAmount = name === 'amount' ? amount : omitUnclearPrice(amount)
+    if (clearAmount === undefined || isPromise(value)) return
+    return { [name]: clearAmount, method, lendDir, hasUnreadWords: isUdhaar || hasOtherWords || undefined }
   }
-
-/** "Ali baqi kal" (Ali, the rest tomorrow) says more than a name. */
-const mentionsPayment = (text: string) =>
-  text.split(/[^\p{L}\p{M}]+/u).some((word) => {
-    const field = fieldOfLabel(word)
-    return field === 'paid' || field === 'udhaar' || detectPaymentWord(word)
-  })
-
-function readPerson(value: string): Reading {
-  const { name, phone, cnic, incompleteNumber } = newPartyFromSearch(value)
-  // "Ali (dost Kashif 0321 7654321)" (Ali, friend of Kashif) names two people.
-  const isUnclear = incompleteNumber || /\d{4}|[(,/+]/.test(name ?? '') || mentionsPayment(name ?? '')
-  return isUnclear ? undefined : { person: name, phone, cnic }
-}
-
-/** Reads the value of a field. `undefined`: it wasn't understood. */
-export function readValue(field: keyof typeof valueReaders, value: string): Values | undefined {
-  const reading = valueReaders[field](value)
-  const values = reading && omitUndefined(reading)
-  // An empty reading is understood: the IMEIs of a line are collected elsewhere.
-  return values && (hasKeys(values) || !hasKeys(reading)) ? values : undefined
-}
 
 /** An IMEI may be followed by the two digits of its software version. More digits are another number. */
 const maxDigitsPerImei = 17
 
 const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> = {
   mobile(value) {
-    // Don't lose a price or a second phone on this line: "iPhone 12 93,000", "A15 x 5".
-    const hasPriceOrSecondPhone = /\d{5}|\d,\d|\b\d+ ?(k|hazar|lakh)\b|[@&*]|\d\w* x ?\d/i.test(value)
-    const isPtaUnclear = /pta/i.test(value) && !detectPtaStatus(value)
-    return hasPriceOrSecondPhone || isPtaUnclear || mentionsPayment(value) ? undefined : { mobile: value }
+    // Don't lose the price or the number of phones: "iPhone 12 93,000", "A15 x 5".
+    const hasAmount = /\d{5}|\d,\d{3}|\d\d00\b|\d\s*(k|hazar|lakh)\b|\d\w* x ?\d/i.test(value)
+    return hasAmount ? undefined : { mobile: value, hasUnreadWords: parseMoney(value).isUdhaar || undefined }
   },
   imeis: (value) =>
-    /\p{L}/u.test(value) || digitsOnly(value).length > findImeis(value).length * maxDigitsPerImei
-      ? undefined
-      : {},
-  person: readPerson,
-  from: readPerson,
-  to: readPerson,
-  phone: (value) => (isValidPhone(value) ? { phone: phoneForApi(value) } : undefined),
-  cnic: (value) => (/^[\d -]+$/.test(value) ? { cnic: value.replaceAll(' ', '') } : undefined),
+    digitsOnly(value).length > findImeis(`IMEI ${value}`).length * maxDigitsPerImei ? undefined : {},
+  person(value) {
+    const { name, phone, cnic, incompleteNumber } = newPartyFromSearch(value)
+    const hasUnreadWords = parseMoney(value).isUdhaar || undefined
+    return incompleteNumber ? undefined : { person: name, phone, cnic, hasUnreadWords }
+  },
+  phone: (value) => ({ phone: isValidPhone(value) ? phoneForApi(value) : findMobileNumber(value) }),
+  cnic: (value) => ({ cnic: value.replace(/[^\d-]/g, '') || undefined }),
   price: createAmountReader('price'),
   cost: createAmountReader('cost'),
   amount: createAmountReader('amount'),
   diya: createAmountReader('amount', 'out'),
   liya: createAmountReader('amount', 'in'),
   asking: (value) => ({ asking: omitUnclearPrice(parseAmount(value)) }),
-  udhaar: (value) => ({ udhaar: parseAmount(value) }),
+  udhaar: (value) => ({ udhaar: parseMoney(value).amount }),
   paid(value) {
-    const { amount, paymentWord } = parseMoney(value) ?? {}
-    if (paymentWord === 'udhaar') return amount === undefined ? { paid: 0 } : undefined
-    return { paid: amount, method: paymentWord }
+    const { amount, method, isUdhaar, hasOtherWords } = parseMoney(value)
+    if (isUdhaar && !/\d/.test(value)) return { paid: 0 }
+    // "Paid: cash" means the whole price. In "20,000 baqi kal", only the rest (baqi) is still to come.
+    const isUnclear = amount === undefined ? hasOtherWords : !isUdhaar && isPromise(value)
+    return isUnclear ? undefined : { paid: amount, method }
   },
-  method(value) {
-    const method = detectPaymentWord(value)
-    return { method: method === 'udhaar' ? undefined : method }
-  },
+  method: (value) => ({ method: parseMoney(value).method }),
   condition: (value) => ({ condition: detectCondition(value) }),
-  pta: (value) => ({ pta: detectPtaStatus(`pta ${value}`) }),
-  battery: (value) => ({ battery: parseAmount(value.replace('%', ''), 0) }),
-  ram: (value) => ({ ram: parseAmount(value.replace(/gb$/i, ''), 0) }),
+  pta: (value) => ({ pta: detectPtaStatus(value) }),
+  battery: (value) => ({ battery: parseAmount(value) }),
+  ram: (value) => ({ ram: parseAmount(value.replace(/gb/i, '')) }),
   storage: (value) => ({
     storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value),
   }),
   due(value) {
-    const today = localDate()
-    const year = Number(today.slice(0, 4))
-    // "15 Feb" without a year means the next 15 February, if that is near.
-    const comingDay = [year, year + 1]
-      .map((dueYear) => parseDay(`${value} ${dueYear}`))
-      .find((day) => day && day > today && day < localDate(maxDaysAhead))
-    const due = parseDay(value) ?? comingDay
-    // A day that is over is the date of the message, or a promise that the user must ask about.
-    return { due: due && due > today ? due : undefined }
+    const year = Number(localDate().slice(0, 4))
+    // "15 Feb" means the next 15 February.
+    const days = [value, `${value} ${year}`, `${value} ${year + 1}`].map(parseDay)
+    const due = days.find((day) => day && day > localDate())
+    // A day that is over is the date of the message.
+    return due || !days[0] ? { due } : {}
   },
-  by: (value) => ({ by: mentionsPayment(value) ? undefined : value }),
+  // "By: easypaisa" says how the bill was paid.
+  by: (value) => ({ by: detectPaymentWord(value) ? undefined : value }),
   note: (value) => ({ note: value }),
 }

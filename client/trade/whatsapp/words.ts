@@ -1,0 +1,68 @@
+import type { DeviceCondition, PtaStatus } from '../../../contract/stock/values.ts'
+import type { EntryKind, EntryMethod } from './message.ts'
+
+/* Finds known words in a message, whatever else stands beside them. */
+
+/** Creates the function that returns the first value whose pattern matches. */
+const createDetector =
+  <Value extends string>(patterns: Record<Value, RegExp>) =>
+  (text: string) =>
+    (Object.keys(patterns) as Value[]).find((value) => patterns[value].test(text))
+
+const kindPatterns: Record<EntryKind, RegExp> = {
+  lending: /len\s*-?\s*den|lending|qarz|قرض|لین\s*دین/i,
+  purchase: /purchased?|bought|\bbuy\b|khare?ed[ae]?|kharida|خریدا?/i,
+  sale: /\b(sale|sold|sell)\b|bech[ai]|farokht|فروخت/i,
+  received: /(payment\s*)?(received|recieved|w[au]sool|mile\b|aaye|وصول)/i,
+  // These words must come first: "Ali paid 5,000" means that the shop has received the money.
+  paid: /payment\s*paid|^\P{L}*(paid\b|adaigi|ada\s*kiy[ae]|gave\b|ادا)/iu,
+}
+export const detectEntryKind = createDetector(kindPatterns)
+
+/** Whether a text says nothing but the kind of an entry. "Sold, paise kal" (money tomorrow) says more. */
+export function isHeading(text: string): boolean {
+  const kind = detectEntryKind(text)
+  return kind !== undefined && !/[\p{L}\d]/u.test(text.replace(kindPatterns[kind], ''))
+}
+
+const paymentPatterns: Record<EntryMethod | 'udhaar', RegExp> = {
+  udhaar: /\budh?aa?r|credit|\bba[kq]i\b|ادھار|باقی/i,
+  cheque: /cheque|check|چیک/i,
+  online: /online|bank|jazz|easy\s*paisa|ibft|transfer|raast|sadapay|nayapay|آن\s*لائن|بینک/i,
+  cash: /cash|naqa?d|نقد/i,
+}
+export const detectPaymentWord = createDetector(paymentPatterns)
+export const allPaymentWords = new RegExp(
+  Object.values(paymentPatterns)
+    .map(({ source }) => source)
+    .join('|'),
+  'gi',
+)
+
+export const detectCondition = createDetector<DeviceCondition>({
+  open_box: /open\s*box/i,
+  box_pack: /box\s*pack|sealed|new\b|naya/i,
+  patched: /patch/i,
+  used: /used|use\b|purana|second/i,
+})
+
+export const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
+  non_pta: /\bno[nt]?\s*-?\s*(pta|approved)|pta\s*(no|nahi|pending)\b/i,
+  jv: /\bjv\b/i,
+  cpid: /cp\s*-?\s*id/i,
+  pta_approved: /pta|approved/i,
+})
+
+/** "8/128" gives RAM and storage, "128 GB" only the storage. "10/10" is a grade for the phone's looks. */
+export function readRamStorage(text: string): { ram?: number; storage?: string } {
+  const [, ram, storage] = /\b(\d{1,2})\s*\/\s*(16|32|64|128|256|512|1024)\b/.exec(text) ?? []
+  if (ram) return { ram: Number(ram), storage: `${storage}GB` }
+  const [, size, unit] = /(\d{2,4})\s*([GT]B)\b/i.exec(text) ?? []
+  return size ? { storage: size + unit!.toUpperCase() } : {}
+}
+
+/** Finds the first Pakistani mobile number. */
+export function findMobileNumber(text: string): string | undefined {
+  const [, digits] = /(?:^|\D)(?:0092|92|0)?(3\d{9})(?!\d)/.exec(text.replace(/[\s-]/g, '')) ?? []
+  return digits && `0${digits}`
+}
