@@ -1,9 +1,9 @@
-import { sql, type Transaction } from '../core/database/database.ts'
+import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { isPartOfItemSql, itemLabelSql, partsOfOpenRepairs } from './item-sql.ts'
 import { isUndoneSql } from './plan-moves.ts'
 
-/** Returns the branch's items with the codes of the sent ones. Creates an item with a count of 0 if the branch has none. */
+/** Returns the branch's items that are the same as the sent ones. Creates an item with a count of 0 if the branch has none. */
 export async function findOrCreateBranchItems(
   tx: Transaction,
   fromShop: string,
@@ -17,7 +17,7 @@ export async function findOrCreateBranchItems(
     const item = sentItems.find((sentItem) => sentItem.id === id)
     if (!item) throw new Refusal('not_found')
     const branchItem =
-      (await findBranchItemByCode(tx, fromShop, toShop, id)) ??
+      (await findBranchItem(tx, fromShop, toShop, id)) ??
       (await tx.one<{ id: string }>(sql`
         insert into item (shop_id, ${copiedColumnsSql})
         select ${toShop}::uuid, ${copiedColumnsSql} from item where shop_id = ${fromShop} and id = ${id} returning id`))
@@ -43,22 +43,29 @@ export const hideUnusedItems = (tx: Transaction, fromShop: string, toShop: strin
       )`)
 
 /**
- * Finds the branch's item that shares a code with the sent item. Codes of suppliers are ignored, because two suppliers can use
- * the same code for different items.
+ * Finds the branch's item that is the same as the sent item: one of them has the other's `sku`, for example since an earlier
+ * transfer, or both have the same printed barcode and the same details. A printed barcode alone is not enough, because different
+ * items can share it, such as the colours of a cover. Codes of suppliers are ignored, because two suppliers can use the same code
+ * for different items.
  */
-const findBranchItemByCode = (tx: Transaction, fromShop: string, toShop: string, id: string) =>
+const findBranchItem = (tx: Transaction, fromShop: string, toShop: string, id: string) =>
   tx.find<{ id: string }>(sql`
-    with code as (
-      select sku from item where shop_id = ${fromShop} and id = ${id}
-      union
-      select sku from item_supplier_code where shop_id = ${fromShop} and item_id = ${id} and party_id is null
-    )
+    with sent_code as (select sku from item_supplier_code where shop_id = ${fromShop} and item_id = ${id} and party_id is null),
+    branch_code as (select item_id, sku from item_supplier_code where shop_id = ${toShop} and party_id is null)
     select there.id from item there, item sent
     where there.shop_id = ${toShop} and sent.shop_id = ${fromShop} and sent.id = ${id} and (
-      there.sku in (table code)
-      or there.id in (select item_id from item_supplier_code where shop_id = ${toShop} and party_id is null and sku in (table code))
+      there.sku = sent.sku
+      or there.sku in (table sent_code)
+      or (there.id, sent.sku) in (table branch_code)
+      or there.id in (select item_id from branch_code where sku in (table sent_code)) and ${detailsSql(sql`there`)} = ${detailsSql(sql`sent`)}
     )
     order by there.hidden_at is null desc, there.sku = sent.sku desc, there.created_at limit 1`)
+
+/** SQL for what can tell items with the same printed barcode apart. */
+const detailsSql = (item: Sql) => sql`(
+  select lower(concat_ws(' ', name, variant, brand, color, size, capacity, connector, wattage, compatible, grade))
+  from (select ${item}.*) details
+)`
 
 /**
  * Adds the sent item's codes to the branch's item. Suppliers' codes are left out: two suppliers can use one code for different

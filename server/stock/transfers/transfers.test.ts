@@ -518,14 +518,21 @@ test('an item that knows the code of the sent one takes its pieces, whatever its
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('an item whose printed barcode both shops have typed is one item in the branch', async () => {
+test('items with the same printed barcode are one item in the branch only if nothing else tells them apart', async () => {
   const { branch, owner, send } = await stockedShops()
-  const supplier_skus = [{ sku: '8901234567894' }]
-  const ours = await enterItem(owner, { name: 'Power bank', supplier_skus })
-  await enterItem(branch.owner, { name: 'Powerbank 10,000', supplier_skus })
-  await expectOk(send({ devices: [], items: [{ id: ours.id, qty: 1 }] }))
+  const cover = { name: 'Silicone cover', color: 'Black', supplier_skus: [{ sku: '6971234567890' }] }
+  const [black, blue] = [await enterItem(owner, cover), await enterItem(owner, { ...cover, color: 'Blue' })]
+  await enterItem(branch.owner, { ...cover, name: 'silicone cover' })
+  const items = [
+    { id: black.id, qty: 1 },
+    { id: blue.id, qty: 2 },
+  ]
+  await expectOk(send({ devices: [], items }))
   const stock: AccessoryItem[] = (await branch.owner.get('/accessories')).body
-  expect(stock.map(({ name, qty }) => [name, qty])).toEqual([['Powerbank 10,000', 11]])
+  expect(stock.map(({ color, qty }) => [color, qty])).toEqual([
+    ['Blue', 2],
+    ['Black', 11],
+  ])
 })
 
 test('pieces that went back leave no item behind, and an item that has learnt the code takes the next ones', async () => {
