@@ -67,8 +67,8 @@ export async function receiveUnits(
   if (!newUnits.length) return []
   const { shop } = asker
   const isFromBranch = isBranchTransfer(source)
-  const preparedUnits = await prepareUnits(tx, shop, newUnits, isFromBranch)
   const roundsBeforeEdit = await listRoundsBeforeEdit(tx, shop, source.replaces)
+  const preparedUnits = await prepareUnits(tx, shop, newUnits, isFromBranch, roundsBeforeEdit)
   if (!isFromBranch) await refuseUnitsInBranch(tx, asker, preparedUnits, roundsBeforeEdit)
   const barcodes = await assignBarcodes(tx, asker, preparedUnits, isFromBranch)
   const flaggedNumbers = await listFlaggedNumbers(
@@ -189,6 +189,7 @@ async function prepareUnits(
   shop: string,
   newUnits: NewUnit[],
   isFromBranch: boolean,
+  roundsBeforeEdit: RoundBeforeEdit[],
 ): Promise<PreparedUnit[]> {
   const devices = newUnits.map(({ device }) => cleanDetails(device))
   for (const device of devices) {
@@ -216,8 +217,9 @@ async function prepareUnits(
     const label = labels[index]!
     const refusalValues = { unit: formatUnitName({ label, imei1: device.imei1 ?? device.serial }) }
     const ownNumbers = numbersOf(device)
-    // Recognize a unit by its numbers, or else by its barcode. The barcode alone is enough only if the unit isn't in stock, and if
-    // its purchase was deleted or it is now entered without a number.
+    // Recognize a unit by its numbers, or else by its barcode, if the unit isn't in stock: its IMEI may have been corrected. A
+    // barcode that a user has typed for a new unit can be that of another phone. So it is enough only if the purchase of that phone
+    // was deleted, or if the new unit has no number.
     const existingUnit = (
       identifyingNumbersOf(device).flatMap((number) =>
         existingUnits.filter(({ numbers }) => numbers.includes(number)),
@@ -226,7 +228,10 @@ async function prepareUnits(
         ({ unit, keepsNumber }) =>
           unit.barcode === device.barcode &&
           !keepsNumber &&
-          (unit.status === 'removed' || !ownNumbers.length),
+          (isFromBranch ||
+            roundsBeforeEdit.some(({ device_id }) => device_id === unit.id) ||
+            unit.status === 'removed' ||
+            !ownNumbers.length),
       )
     )?.unit
     // Don't check the numbers of units that come from another branch, because that branch has checked them already.

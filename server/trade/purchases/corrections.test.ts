@@ -130,6 +130,26 @@ test('a phone whose lock is gone and that has no IMEI yet goes on in its edited 
   await checkBooks(id)
 })
 
+test('a phone that was bought back stays the same one when its IMEI is corrected, also in a branch that had it before', async () => {
+  const { id, owner, openBranch } = await startShop()
+  const branch = await openBranch()
+  const phone = await enterPhone(owner)
+  const send = () =>
+    expectOk<{ id: string }>(owner.post('/transfers', { to_shop_id: branch.id, devices: [phone.id] }))
+  await expectOk(owner.post(`/transfers/${(await send()).id}/undo`, { reason }))
+  await sell(owner, { devices: [unitLine(phone, 45_000)] })
+  const bill = await buy(owner, { devices: [await phoneLine(41_000, { imei1: phone.imei1 })] })
+
+  const corrected = await phoneLine(41_000, { barcode: phone.barcode })
+  const { kind, party_id } = bill
+  const edit = { kind, party_id, devices: [corrected], paid: 0, reason }
+  const edited = await expectOk<Purchase>(owner.post(`/purchases/${bill.id}/replace`, edit))
+  expect(edited.lines).toMatchObject([{ device_id: phone.id }])
+  await send()
+  expect((await branch.owner.get('/devices')).body).toMatchObject([{ imei1: corrected.device.imei1 }])
+  for (const shop of [id, branch.id]) await checkBooks(shop)
+})
+
 test('an edit keeps what was first asked for a phone, and puts it right where no other price was asked since', async () => {
   const { owner } = await startShop()
   const line = await phoneLine(40_000, {}, { asking_price: 4_500 })
