@@ -154,6 +154,8 @@ function computeStateOnArrival(
 ) {
   return {
     ...device,
+    // The purchase form has no field for notes.
+    notes: device.notes ?? roundBeforeEdit?.notes ?? null,
     status: status ?? (device.faults.length ? 'faulty' : 'in_stock'),
     imei1: device.imei1 ?? (takesImei(device) ? null : device.serial) ?? barcode,
     barcode,
@@ -342,6 +344,7 @@ interface RoundBeforeEdit {
   status: VerificationStatus
   kind: Purchase['kind']
   condition: Unit['condition']
+  notes: string | null
   /** Only if the asking price was changed after the unit came in: the price with which it came in. */
   first_asking_paisa: Paisa | null
 }
@@ -396,6 +399,7 @@ const listRoundsBeforeEdit = async (tx: Transaction, shop: string, editedPurchas
     ? tx.list<RoundBeforeEdit>(sql`
         select event.device_id, event.round, bill.kind,
           undone.before ->> 'verification_status' as status, undone.before ->> 'condition' as condition,
+          undone.before ->> 'notes' as notes,
           case when undone.before -> 'asking_paisa' <> undone.before -> 'first_asking_paisa'
             then (undone.before ->> 'first_asking_paisa')::bigint end as first_asking_paisa
         from device_event event

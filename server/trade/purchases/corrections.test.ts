@@ -32,7 +32,8 @@ const payLater = (user: TestUser, { party_id }: Purchase, amount: number) =>
 test('an edit keeps the units, their checks, the size of a box and the notes that it does not name', async () => {
   const { id, owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 0, pack_units: { box: 20 } })
-  const [kept, dropped] = [await phoneLine(40_000, { condition: 'used' }), await phoneLine(10_000)]
+  const kept = await phoneLine(40_000, { condition: 'used', notes: 'Scratch' })
+  const dropped = await phoneLine(10_000)
   const misc = [{ ...itemLine(cable, 2, 1000), unit: 'box' as const }]
   const notes = { reference: 'Lot 7', supplier_invoice_no: 'H-12', due_date: addDays(today(), 9) }
   const purchased_at = `${addDays(today(), -3)}T06:30:15.000Z`
@@ -54,7 +55,7 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
     }),
   )
 
-  const devices = [{ ...kept, cost: 41_000 }]
+  const devices = [{ device: { ...kept.device, notes: null }, cost: 41_000 }]
   const body = {
     kind: old.kind,
     party_id: old.party_id,
@@ -80,7 +81,7 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
   })
   expect((await send(key)).body.id).toBe(edited.id)
   expect((await send(crypto.randomUUID())).code).toBe('already_replaced')
-  expect((await owner.get('/devices')).body).toMatchObject([{ id: unit }])
+  expect((await owner.get('/devices')).body).toMatchObject([{ id: unit, notes: 'Scratch' }])
   expect(await readLedger(id)).toEqual({ cash: -3000, people: -40_000, inventory: 43_000 })
   await checkBooks(id)
 })
