@@ -53,7 +53,7 @@ test('an edit changes only what it names, cleans as the intake does, and leaves 
   expect(await historyOf(owner, phone)).toHaveLength(2)
 })
 
-test('another model stays in the history and the log by both names, and old stock can still be removed', async () => {
+test('another model stays in the history and the log by both names, and old stock with another model and price can still be removed', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner)
@@ -64,6 +64,7 @@ test('another model stays in the history and the log by both names, and old stoc
   })
   const [logged] = (await owner.get(`/staff-activity/${salesman.id}/log`)).body
   expect(logged.ref).toBe(`Samsung Galaxy A15 → Samsung Galaxy A05 (${phone.imei1})`)
+  await expectOk(owner.patch(at(phone), { asking_price: 46_000 }))
   await expectOk(owner.post(at(phone, 'cancel-opening'), { reason: 'Never was here' }))
 })
 

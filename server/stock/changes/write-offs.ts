@@ -17,8 +17,8 @@ export const writeOffs = defineRoutes((on) => {
 })
 
 /**
- * Removes old stock that was entered by mistake. Refused if anything has happened to the unit since it came in, except an ID check
- * or a corrected model.
+ * Removes old stock that was entered by mistake. Refused if anything has happened to the unit since it came in, except an ID check,
+ * a new asking price or a corrected model.
  */
 export async function deleteOpeningUnit(
   tx: Transaction,
@@ -28,7 +28,7 @@ export async function deleteOpeningUnit(
   const unit = await readUnit(tx, asker.shop, id)
   const laterEvent = await tx.find(sql`
     select seq from device_event
-    where shop_id = ${asker.shop} and device_id = ${id} and seq > ${unit.round} and not reversed and type <> 'verified'
+    where shop_id = ${asker.shop} and device_id = ${id} and seq > ${unit.round} and not reversed and type not in ('verified', 'price_changed')
       and data ->> 'field' is distinct from 'model' limit 1`)
   if (unit.source_type !== 'opening_stock' || !isOnShelf(unit.status) || laterEvent)
     throw new Refusal('not_untouched_opening', { unit: formatUnitName(unit) })
