@@ -202,8 +202,9 @@ async function listItems(tx: Transaction, { shop }: Asker, filter: RequestTo<'GE
         ${filter.low_only ? sql`and ${isStockLowSql(shop)}` : emptySql}
         ${filter.out_only ? sql`and ${isOutOfStockSql(shop)}` : emptySql}
         ${filter.sale_only ? sql`and show_in_sale` : emptySql}
+      -- A search for "-" contains no word, so its condition is the constant true. PostgreSQL can sort by "not true", but not by "true".
       order by
-        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${supplierCodesSql} and lower(code.sku) = ${q}) desc, ${nameMatchesSearchSql(q, searchedItemColumns.words)} desc,` : emptySql}
+        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${supplierCodesSql} and lower(code.sku) = ${q}) desc, not (${nameMatchesSearchSql(q, searchedItemColumns.words)}),` : emptySql}
         lower(name), lower(variant) nulls first, sku`,
     )
   }

@@ -110,6 +110,8 @@ test.each<[string, string[]]>([
   ['a32 5g battery', ['A32 5G']],
   ['battery 5g', ['A32 5G']],
   ['5gb', []],
+  // A search without a word finds everything.
+  ['-', ['A32 5G', 'Magsafe', 'Power bank 20,000mAh', 'Wall plug']],
 ])('among items "%s" finds %j', async (typed, found) => {
   const { body } = await shop.owner.get(`/accessories?q=${encodeURIComponent(typed)}`)
   expect(body.map(({ name }: ItemRow) => name)).toEqual(found)
