@@ -17,7 +17,16 @@ import {
 
 import { checkBooks } from '../testing/books.ts'
 import { download } from '../testing/downloads.ts'
-import { addParty, enterPhone, expectOk, readLedger, sell, unitLine } from '../testing/goods.ts'
+import {
+  addParty,
+  buy,
+  enterPhone,
+  expectOk,
+  phoneLine,
+  readLedger,
+  sell,
+  unitLine,
+} from '../testing/goods.ts'
 import { csv, rowResults, uploadSheet } from '../testing/sheets.ts'
 import { startShop } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
@@ -199,7 +208,7 @@ test('a corrected register of phones does not bring those again whose IMEI was c
   ])
 })
 
-test('a corrected sheet of sales does not sell a phone again that came back', async () => {
+test.each(['returned', 'bought back'])('a corrected sheet of sales sells no %s phone again', async (way) => {
   const shop = await startShop()
   const { owner } = shop
   const phone = await enterPhone(owner)
@@ -210,9 +219,11 @@ test('a corrected sheet of sales does not sell a phone again that came back', as
   const edit = { devices: [unitLine(phone, 44_000)], paid: 44_000, reason: 'Typed wrong' }
   const { id } = await expectOk<{ id: string }>(owner.post(`/sales/${imported.id}/replace`, edit))
   const [line] = (await owner.get(`/sales/${id}`)).body.lines
-  await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids: [line.id], settlement: 'refund' }))
+  const back = { invoice_id: id, line_ids: [line.id], settlement: 'refund' }
+  if (way === 'returned') await expectOk(owner.post('/returns/sale', back))
+  else await buy(owner, { devices: [await phoneLine(41_000, { imei1: phone.imei1 })] })
   const { body } = await uploadSheet(shop, 'preview/sales', file)
-  expect(rowResults(body)).toEqual([expect.stringMatching(/^error.*it came back/)])
+  expect(rowResults(body)).toEqual([expect.stringMatching(/^error.*earlier upload has sold/)])
 })
 
 test('a corrected sheet of items does not bring those again that got another name since', async () => {

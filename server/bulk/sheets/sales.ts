@@ -138,13 +138,13 @@ export const sales: SheetDefinition = {
     const unitByNumber = new Map(
       units.flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
     )
-    const returnedUnitIds = await listReturnedUnitIds(context)
+    const soldUnitIds = await listSoldUnitIds(context)
     return mapInTimeSlices(rows, (row, index) => {
       const number = numbers[index]
       const unit = number ? unitByNumber.get(number) : undefined
       if (number && !unit)
         row.fail('imei1', 'no phone with this number is in stock.', 'اس نمبر کا کوئی موبائل اسٹاک میں نہیں۔')
-      return planSale(context, row, unit, returnedUnitIds)
+      return planSale(context, row, unit, soldUnitIds)
     })
   },
 
@@ -178,14 +178,14 @@ export const sales: SheetDefinition = {
 }
 
 /**
- * Lists the phones that earlier uploads have sold and that were returned. They are in stock, so a corrected sheet with all its
- * rows would sell them again. The return can belong to another bill than the uploaded one, because an edit makes a new bill.
+ * Lists the phones that earlier uploads have sold. If such a phone is in stock, it came back, and a corrected sheet with all its
+ * rows would sell it again. The sale can have another bill than the uploaded one, because an edit makes a new bill.
  */
-async function listReturnedUnitIds({ database, asker }: ImportContext) {
+async function listSoldUnitIds({ database, asker }: ImportContext) {
   const lines = await database.transaction((tx) =>
     tx.list<{ device_id: string }>(sql`
       select device_id from sale_line
-      where shop_id = ${asker.shop} and return_id is not null and device_id in (
+      where shop_id = ${asker.shop} and not is_void and device_id in (
         select device_id
         from bulk_import_record record join sale_line line on line.shop_id = record.shop_id and sale_id = record_id
         where record.shop_id = ${asker.shop} and kind = 'sale'
@@ -209,7 +209,7 @@ function planSale(
   { asker, options }: ImportContext,
   row: Row,
   unit: Unit | undefined,
-  returnedUnitIds: Set<string>,
+  soldUnitIds: Set<string>,
 ): Step {
   const price = row.readMoney('price', 0.01)
   const paid = row.readMoney('paid') ?? price
@@ -219,11 +219,11 @@ function planSale(
   const warranty_days = row.readCount('warranty_days', 0, 3650) ?? 0
   const override_reason = row.readText('reason', 500)
   if (!unit || price === null || paid === null) return { rows: [row], processRows: async () => {} }
-  if (returnedUnitIds.has(unit.id))
+  if (soldUnitIds.has(unit.id))
     row.fail(
       'imei1',
-      'an earlier upload has sold this phone, and it came back. Sold again? Enter it under "Sell".',
-      'پہلے کی اپ لوڈ میں یہ موبائل بکا اور واپس آ گیا۔ دوبارہ بکا ہے؟ تو اسے "بیچیں" میں درج کریں۔',
+      'an earlier upload has sold this phone. Sold again? Enter it under "Sell".',
+      'پہلے کی اپ لوڈ میں یہ موبائل بک چکا ہے۔ دوبارہ بکا ہے؟ تو اسے "بیچیں" میں درج کریں۔',
     )
   if (paid < price && !row.values.customer_phone)
     row.fail(
