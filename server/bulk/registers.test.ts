@@ -464,6 +464,23 @@ test('phones go with their import once their sales are taken back', async () => 
   await checkBooks(shop.id)
 })
 
+test('a phone that was deleted and entered again by hand stays when its import is taken back', async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  const line = (imei: string) => `${imei},Apple,iPhone 13,Box pack,10000`
+  await uploadSheet(
+    shop,
+    'import/stock',
+    csv('imei1,brand,model,condition,cost', line('350000000000006'), line('350000000000014')),
+  )
+  const [{ id }] = (await owner.get('/bulk/imports')).body
+  const { device } = (await owner.get('/devices/imei/350000000000006')).body
+  await expectOk(owner.post(`/devices/${device.id}/cancel-opening`, { reason: 'Cost typed wrong' }))
+  await enterPhone(owner, { imei1: '350000000000006', cost_price: 100_000 })
+  expect((await owner.post(`/bulk/imports/${id}/undo`)).body).toEqual({ taken_back: 2, kept: [] })
+  expect((await owner.get('/devices')).body).toMatchObject([{ cost_price: 100_000 }])
+})
+
 test('what was dealt with since its import stays, and says why', async () => {
   const shop = await startShop()
   const { owner } = shop

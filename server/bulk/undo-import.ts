@@ -27,6 +27,7 @@ interface UndoContext {
   asker: Asker
   id: string
   reason: string
+  imported_at: Date
 }
 
 const undoByKind: Record<CreatedRecord['kind'], (context: UndoContext) => Promise<unknown>> = {
@@ -35,10 +36,18 @@ const undoByKind: Record<CreatedRecord['kind'], (context: UndoContext) => Promis
   known_party: async () => {},
   opening_balance: voidImportedBalance,
   item: ({ tx, asker, ...item }) => deleteOpeningItem(tx, asker, item),
-  device: ({ tx, asker, ...device }) => deleteOpeningUnit(tx, asker, device),
+  device: deleteImportedUnit,
   purchase: ({ tx, asker, ...bill }) => voidPurchase(tx, asker, bill),
   sale: ({ tx, asker, ...bill }) => voidSale(tx, asker, bill),
   expense: ({ tx, asker, ...expense }) => voidExpense(tx, asker, expense),
+}
+
+/** Deletes imported old stock. A phone that was deleted by hand and entered again since is no longer that of the import. */
+async function deleteImportedUnit({ tx, asker, imported_at, ...device }: UndoContext) {
+  const wasEnteredAgain = await tx.find(sql`
+    select from device join device_event arrival on (arrival.shop_id, device_id, seq) = (device.shop_id, device.id, device.round)
+    where device.shop_id = ${asker.shop} and device.id = ${device.id} and source_type = 'opening_stock' and arrival.at > ${imported_at}`)
+  if (!wasEnteredAgain) await deleteOpeningUnit(tx, asker, device)
 }
 
 /** Refuses to remove an opening balance if the party has paid or received money since. */
@@ -85,10 +94,10 @@ async function undoRecords(
   if (findProgress(asker.shop)) throw new Refusal('in_progress')
   // Send no messages about the bills that are undone.
   asker.isImporting = true
-  const { file_name, records } = await database.transaction(async (tx) => {
+  const { file_name, imported_at, records } = await database.transaction(async (tx) => {
     // An import that was cut off can't be continued any more, because its rows are being removed.
-    const importRow = await tx.read<{ file_name: string }>(sql`
-      update bulk_import set is_whole = true, run = null where shop_id = ${asker.shop} and id = ${id} returning file_name`)
+    const importRow = await tx.read<{ file_name: string; imported_at: Date }>(sql`
+      update bulk_import set is_whole = true, run = null where shop_id = ${asker.shop} and id = ${id} returning file_name, at as imported_at`)
     await logActivity(tx, asker, { action: 'delete', entity: 'bulk_import', ref: importRow.file_name })
     // Remove the last record first, for example a sale before its customer.
     const records = await tx.list<SavedRecord>(sql`
@@ -104,10 +113,11 @@ async function undoRecords(
     if (hasOpeningBalance) [...recordsByRow.values()].at(-1)!.push(record)
     else recordsByRow.set(new Row(index, {}, [], {}), [record])
   }
+  const context = { reason: `Import ${file_name}`, imported_at }
   const steps = [...recordsByRow].map(([row, rowRecords]) =>
     singleRowStep(row, async ({ tx, asker }) => {
       for (const { kind, id } of rowRecords)
-        await undoByKind[kind]({ tx, asker, id, reason: `Import ${file_name}` }).catch((error) => {
+        await undoByKind[kind]({ tx, asker, id, ...context }).catch((error) => {
           if (!isAlreadyDeleted(error)) throw error
         })
     }),
