@@ -75,7 +75,7 @@ export const PurchaseLine = strictObject({
 })
 export type PurchaseLine = z.output<typeof PurchaseLine>
 
-const isMadeBy = (purchase: { created_by: string }, user: string) => purchase.created_by === user
+const isPricedBy = (purchase: { priced_by: string }, user: string) => purchase.priced_by === user
 
 const purchaseRow = strictObject({
   id: z.string(),
@@ -85,7 +85,7 @@ const purchaseRow = strictObject({
   party_name: z.string(),
   kind: z.enum(purchaseKinds),
   status: z.enum(['posted', 'voided']),
-  created_by: z.string(),
+  priced_by: z.string(),
   total: secret(money),
   balance_due: secret(money),
   exchange_id: textOrNull,
@@ -93,10 +93,10 @@ const purchaseRow = strictObject({
   goods: z.array(strictObject({ category: z.enum(deviceCategories).nullable(), count: z.number() })),
 })
 /**
- * A salesman sees the amounts of a purchase only if he entered it himself: the total of one phone is its cost, and so is what is left
- * to pay if nothing was paid.
+ * A salesman sees the amounts of a purchase only if he entered it himself and nobody has edited it: the total of one phone is its
+ * cost, and so is what is left to pay if nothing was paid.
  */
-export const PurchaseRow = revealSecretsIf(purchaseRow, isMadeBy)
+export const PurchaseRow = revealSecretsIf(purchaseRow, isPricedBy)
 export type PurchaseRow = z.output<typeof PurchaseRow>
 
 export const Purchase = revealSecretsIf(
@@ -126,7 +126,7 @@ export const Purchase = revealSecretsIf(
     /** The bill that replaced this one in an edit. */
     replaced_by: successor,
   }),
-  isMadeBy,
+  isPricedBy,
 )
 export type Purchase = z.output<typeof Purchase>
 

@@ -53,7 +53,7 @@ export async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purch
   } = await get(`/${kind}s/${billId}`)
   const { items, ...day } = await get('/reports/day')
   return {
-    figures: { ...figures, party_id: null, created_by: null, bill_token: null },
+    figures: { ...figures, party_id: null, priced_by: null, bill_token: null },
     ledger: await readLedger(id),
     khata: (await get(`/parties/${figures.party_id}`)).balance,
     accounts: (await get('/ledger/accounts')).map((account: { balance: number }) => account.balance),

@@ -83,7 +83,7 @@ export const saleStatusSql = sql`case
   else 'open'
 end`
 
-/** The user responsible for the prices of a sale. After an edit, that is the one who edited it. */
+/** SQL for the user responsible for the prices of a bill. After an edit, that is the one who edited it. */
 export const pricedBySql = sql`coalesce(edited_by, user_id)`
 
 /** The id of a payment that was saved with a `sale`. If the payment was edited: the id of its latest version. */

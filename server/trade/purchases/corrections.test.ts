@@ -376,6 +376,23 @@ test('a price is not corrected where the books could not follow', async () => {
     expect((await owner.post('/purchases/cost', { device_id, cost, mode: 'paid', reason })).code).toBe(code)
 })
 
+test('a salesman reads the prices of his own purchase until the owner has edited it', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const line = await phoneLine(31_313)
+  const { id, kind, party_id, total } = await buy(salesman, { devices: [line] })
+  expect(total).toBe(31_313)
+  const edit = { kind, party_id, devices: [{ ...line, cost: 35_717 }], paid: 0, reason }
+  const edited = await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, edit))
+  const back = { purchase_id: edited.id, line_ids: [edited.lines[0]!.id] }
+  for (const answer of [
+    await salesman.get(`/purchases/${edited.id}`),
+    await salesman.get('/purchases'),
+    await salesman.post('/returns/purchase/preview', back),
+  ])
+    expect([answer.status, JSON.stringify(answer.body)]).toEqual([200, expect.not.stringContaining('35717')])
+})
+
 test('a salesman corrects nothing, and his export has no amounts', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')

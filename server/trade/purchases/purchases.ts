@@ -17,6 +17,7 @@ import {
   duePaisaSql,
   paidPaisaSql,
   paidUpfrontForUnreturnedPaisaSql,
+  pricedBySql,
   returnedAtSql,
   withDebt,
 } from '../bill-sql.ts'
@@ -62,7 +63,7 @@ export async function voidPurchase(
 }
 
 const purchaseRowColumns = sql`
-  purchase.id, no, purchase.day as date, purchase.party_id, kind, exchange_id, user_id as created_by,
+  purchase.id, no, purchase.day as date, purchase.party_id, kind, exchange_id, ${pricedBySql} as priced_by,
   (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as party_name,
   case when voided_at is null then 'posted' else 'voided' end as status,
   rupees(total_paisa) as total, rupees(${duePaisaSql}) as balance_due, (

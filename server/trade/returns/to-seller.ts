@@ -13,6 +13,7 @@ import { type Asker, canManage, type RequestTo } from '../../core/http/requests.
 import { findDebt } from '../../money/debts.ts'
 import { applyUnitEvents, listMovedUnits } from '../../stock/moves.ts'
 import { readUnits } from '../../stock/units.ts'
+import { pricedBySql } from '../bill-sql.ts'
 import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
 import { goodsEntryLines, purchaseReturnEntryLines } from '../entries.ts'
 import { listUnitBlockers } from '../purchases/void.ts'
@@ -131,9 +132,12 @@ async function removeGoodsFromStock(
   }
 }
 
-/** Returns whether the asker may see the prices of a purchase. A salesman may only if he has entered it himself. */
+/**
+ * Returns whether the asker may see the prices of a purchase. A salesman may only if he has entered it himself, and nobody has
+ * edited it.
+ */
 export async function canSeePrices(tx: Transaction, asker: Asker, purchaseId: string) {
-  const ownPurchaseSql = sql`select 1 from purchase where shop_id = ${asker.shop} and id = ${purchaseId} and user_id = ${asker.user.id}`
+  const ownPurchaseSql = sql`select 1 from purchase where shop_id = ${asker.shop} and id = ${purchaseId} and ${pricedBySql} = ${asker.user.id}`
   return canManage(asker) || Boolean(await tx.find(ownPurchaseSql))
 }
 
