@@ -99,6 +99,13 @@ test('money for a purchase that was edited meanwhile pays the purchase', async (
   expect((await paid).body).toMatchObject({ allocations: [{ document_id: edited.id, amount: 700 }] })
 })
 
+test('a salesman who pays a dealer does not read what each purchase cost', async () => {
+  const { id } = await addParty(shop.owner, 'Hamza')
+  await buy(shop.owner, { party_id: id, misc: [itemLine(await enterItem(shop.owner), 1, 4_123)], paid: 0 })
+  const payment = { party_id: id, direction: 'out', amount: 5_000 }
+  expect((await (await shop.hire('salesman')).post('/payments', payment)).body.allocations).toEqual([])
+})
+
 test('two tills that take money at once never pay the same debt twice', async () => {
   const salesman = await shop.hire('salesman')
   // On a server one pair may miss each other by luck. The embedded database does one thing at a time.

@@ -14,7 +14,14 @@ import {
 import { logActivity, makerColumns } from '../core/activity.ts'
 import { firstOrNotFound, listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { allocateDocumentNumber } from '../core/document-numbers.ts'
-import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import {
+  type Asker,
+  canManage,
+  defineRoutes,
+  ownerOrManager,
+  type RequestTo,
+  shopStaff,
+} from '../core/http/requests.ts'
 import { markVoided } from '../core/mark-voided.ts'
 import { nextPageSql } from '../core/pagination.ts'
 import { dayInPeriodSql } from '../core/periods.ts'
@@ -110,7 +117,8 @@ export async function bookPayment(
     id: payment.id,
     no: payment.no,
     amount: toRupees(amount),
-    allocations: sumByDocument(allocations),
+    // What is paid on a purchase can be the cost of a phone.
+    allocations: direction === 'in' || canManage(asker) ? sumByDocument(allocations) : [],
     unallocated: toRupees(advances.get(payment.id) ?? 0),
     party_balance_after: toRupees(party.balance_paisa + (direction === 'out' ? amount : -amount)),
   }

@@ -55,13 +55,11 @@ async function printReceipt(
         paper,
         table(paidDocuments, [
           column('text', 'Set against', 'کس پر لگی', (part) => part.label),
-          column(
-            'money',
-            'Amount',
-            'رقم',
-            (part) => part.paisa,
-            paidDocuments.length > 1 ? { total: 'sum' } : {},
-          ),
+          column('money', 'Amount', 'رقم', (part) => part.paisa, {
+            // What is paid on a purchase can be the cost of a phone.
+            secret: payment.direction === 'out',
+            ...(paidDocuments.length > 1 && { total: 'sum' }),
+          }),
         ]),
       ),
     // Leave out the balance if the payment was deleted: it would be wrong.

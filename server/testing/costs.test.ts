@@ -303,6 +303,12 @@ async function startShopWithCosts() {
     amount: 500,
     purpose: 'lending',
   })
+  const dealerPayment = await create('/payments', {
+    party_id: unpaid.party_id,
+    direction: 'out',
+    amount: 50_000,
+    allocations: [{ document_type: 'purchase', document_id: unpaid.id, amount: 48_221 }],
+  })
   const [category] = await expectOk<{ id: string }[]>(owner.get('/expenses/categories'))
   const expense = await create('/expenses', { category_id: category!.id, amount: 300 })
   await expectOk(owner.put(`/expenses/${expense.id}`, { category_id: category!.id, amount: 310 }))
@@ -333,6 +339,7 @@ async function startShopWithCosts() {
     ownRepair,
     customerRepair,
     payment,
+    dealerPayment,
     loan,
     expense,
   ]
