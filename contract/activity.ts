@@ -1,5 +1,3 @@
-import type { Day } from './days.ts'
-
 /*
  * The names of actions and record types in the activity log. `client/texts/audit.json` has the text of each action under `a`, and
  * of each record type under `e`.
@@ -24,27 +22,13 @@ export const activityEntities = [
   'model', 'party', 'payment', 'purchase', 'repair', 'shop', 'stock_tally', 'storage', 'user',
   'verification',
 ] as const
-type ActivityEntity = (typeof activityEntities)[number]
+export type ActivityEntity = (typeof activityEntities)[number]
 
-export type Activity = LoggedRecord & {
+export interface Activity {
   /** What was done: `create` a `payment`, `void` an `expense`. */
   action: ActivityAction
+  entity: ActivityEntity
   /** The number or name by which people know the record. */
   ref?: string | null
   amount_paisa?: number
-  /** The old amount, if an amount was corrected. `amount_paisa` is the new one. */
-  before_paisa?: number
-  /** The old and the new text, if a name, a customer or another text was corrected. */
-  textChange?: { from: string; to: string } | undefined
-  /** The day that the user chose for a new record. The log shows it only if it is before today. */
-  day?: Day
-  /** A second user whom the entry concerns: the salesman whose price the owner approved, or the maker of a late write. */
-  of_user?: string | undefined
 }
-
-type DocumentEntity = 'expense' | 'invoice' | 'purchase' | 'repair'
-
-/** `documentId`: the id of a bill, expense or repair. The owner's security list links to the record with this id. */
-export type LoggedRecord =
-  | { entity: DocumentEntity; documentId: string }
-  | { entity: Exclude<ActivityEntity, DocumentEntity>; documentId?: undefined }

@@ -115,38 +115,32 @@ type Write = () => Promise<{ status: number }>
  */
 const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEvent>[]]>> = {
   // Money
-  'POST /payments': async ({ manager, ali }) => [
-    () => manager.post('/payments', { party_id: ali.id, direction: 'out', amount: 700 }, yesterday()),
-    { after: formatDay(addDays(today(), -1)), before: formatDay(today()), amount: 700 },
-  ],
   'PUT /payments/:id': async ({ owner, pay }) => {
     const { id } = await pay()
     const change = { amount: 50, date: addDays(today(), -1), reason }
     return [
       () => owner.put(`/payments/${id}`, change),
-      { before: formatDay(today()), after: formatDay(change.date), amount: -450 },
+      {
+        before: `${formatDay(today())} · 500`,
+        after: `${formatDay(change.date)} · 50`,
+        amount: -450,
+      },
     ]
   },
   'POST /payments/:id/void': async ({ owner, pay }) => {
     const { id } = await pay()
     return [() => owner.post(`/payments/${id}/void`, { reason })]
   },
-  'POST /expenses': async ({ salesman, tea }) => [
-    () => salesman.post('/expenses', { category_id: tea.id, amount: 9_000 }, yesterday()),
-    {
-      after: formatDay(addDays(today(), -1)),
-      before: formatDay(today()),
-      amount: 9_000,
-      user_name: 'salesman',
-    },
-  ],
   'PUT /expenses/:id': async ({ manager, spend, rent }) => {
     const { id, category_name } = await spend()
     return [
       () =>
         manager.put(`/expenses/${id}`, { category_id: rent.id, amount: 8_000, staff_user_id: manager.id }),
-      { kind: 'reversal', before: 9_000, after: 8_000, amount: 1_000 },
-      { kind: 'renamed', before: `${category_name} · —`, after: `${rent.name} · manager`, amount: 8_000 },
+      {
+        before: `${category_name} · — · 9,000`,
+        after: `${rent.name} · manager · 8,000`,
+        amount: 1_000,
+      },
     ]
   },
   'POST /expenses/:id/void': async ({ owner, spend }) => {
@@ -208,7 +202,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     return [
       () =>
         manager.post(`/sales/${id}/replace`, { ...aSale({ devices: [unitLine(phone, 50_000)] }), reason }),
-      { label: 'Ali', before: 'Ali', after: '—', amount: -36_500 },
+      { label: 'Ali', before: 'Ali · 86,500', after: '— · 50,000', amount: -36_500 },
     ]
   },
   'POST /sales/:id/void': async ({ manager, onUdhaar }) => {
@@ -252,18 +246,6 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     const { id } = await expectOk<{ id: string }>((await exchange(45_000))())
     return [() => manager.post(`/exchanges/${id}/void`, { reason })]
   },
-  'POST /returns/purchase': async ({ manager, salesman, technician }) => {
-    const rashid = await addParty(salesman, 'Rashid')
-    const walkIn = { party_id: rashid.id, kind: 'walk_in', paid: 40_000 } as const
-    const bill = await buy(salesman, { ...walkIn, devices: [await phoneLine(40_000)] })
-    const back = { purchase_id: bill.id, line_ids: bill.lines.map(({ id }) => id) }
-    for (const user of [salesman, technician])
-      expect((await user.post('/returns/purchase', back)).code).toBe('unpaid_return_needs_manager')
-    return [
-      () => manager.post('/returns/purchase', { ...back, refund_amount: 1_000 }),
-      { label: 'Rashid', before: 40_000, after: 1_000, amount: -39_000 },
-    ]
-  },
   'POST /returns/:id/replace': async ({ manager, returned }) => {
     const { id, terms } = await returned()
     const sale = { ...terms, settlement: 'refund', refund_amount: 40_000, kept_amount: 5_000 }
@@ -275,14 +257,6 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
 
   // Purchases
-  'POST /purchases': async ({ manager, ali }) => {
-    const purchased_at = new Date(Date.now() - 9 * 86_400_000).toISOString()
-    const bill = { kind: 'supplier', party_id: ali.id, paid: 0, purchased_at, devices: [await phoneLine()] }
-    return [
-      () => manager.post('/purchases', bill),
-      { after: formatDay(addDays(today(), -9)), amount: 40_000 },
-    ]
-  },
   'POST /purchases/:id/replace': async ({ manager, bought }) => {
     const bill = await bought()
     const device = { ...(await aPhone({ imei1: bill.lines[0]!.imei1 })), ...(await findModel('Galaxy A05')) }
@@ -291,7 +265,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     return [
       () => manager.post(`/purchases/${bill.id}/replace`, { ...changed, devices }),
       { kind: 'asking_changed', before: 65_000, after: 50_000, amount: -15_000, user_name: 'manager' },
-      { kind: 'renamed', before: 'Samsung Galaxy A15', after: 'Samsung Galaxy A05' },
+      { kind: 'stock_adjust', before: 'Samsung Galaxy A15', after: 'Samsung Galaxy A05' },
     ]
   },
   'POST /purchases/:id/void': async ({ manager, bought }) => {
@@ -323,7 +297,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     const { model_id } = await findModel('Galaxy A05')
     return [
       () => manager.patch(`/devices/${phone.id}`, { model_id, asking_price: 46_000 }),
-      { kind: 'renamed', before: 'Samsung Galaxy A15', after: 'Samsung Galaxy A05', amount: 46_000 },
+      { kind: 'stock_adjust', before: 'Samsung Galaxy A15', after: 'Samsung Galaxy A05', amount: 45_000 },
     ]
   },
   'POST /devices/:id/correct-imei': async ({ manager, phone }) => {
@@ -381,7 +355,8 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   ],
   'POST /accessories/with-variants': async ({ salesman }) => [
     () => salesman.post('/accessories/with-variants', { ...aWatch, ...colours }),
-    { label: 'Watch · Black … Watch · White', before: 0, after: 5, amount: 2_000 },
+    { label: 'Watch · Black', before: 0, after: 3, amount: 1_200 },
+    { label: 'Watch · White', before: 0, after: 2, amount: 800 },
   ],
   'POST /accessories/:id/variants': async ({ salesman, cable }) => [
     () => salesman.post(`/accessories/${cable.id}/variants`, colours),
@@ -391,7 +366,6 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     return [
       () => manager.patch(`/accessories/${cable.id}`, { ...aCable, name: 'Wire', min_price: 50 }),
       { label: 'Wire', before: 250, after: 50, amount: -200, user_name: 'manager' },
-      { before: 'Cable', after: 'Wire', amount: 300 },
     ]
   },
   'POST /accessories/bulk-price': async ({ manager, guard }) => {
@@ -429,7 +403,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     const job = await repaired()
     return [
       () => technician.post(`${job}/status`, { status: 'returned_unrepaired' }),
-      { label: 'Ali · Oppo A57', before: 8_000, after: 0, amount: -8_000, user_name: 'technician' },
+      { label: 'Oppo A57', before: 8_000, after: 0, amount: -8_000, user_name: 'technician' },
     ]
   },
   'POST /repairs/:id/reopen': async ({ manager, repaired }) => {
@@ -443,19 +417,6 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
 
   // People, sheets
-  'PATCH /parties/:id': async ({ salesman, ali, onUdhaar }) => {
-    await onUdhaar()
-    // He has taken the customer's number off before.
-    return [
-      () => salesman.patch(`/parties/${ali.id}`, { name: 'Hamid', phone: '03214445558' }),
-      {
-        before: 'Ali · —',
-        after: 'Hamid · 03214445558',
-        amount: 86_500,
-        user_name: 'salesman',
-      },
-    ]
-  },
   'DELETE /parties/:id': async ({ manager }) => {
     const { id } = await addParty(manager, 'Nobody')
     return [() => manager.delete(`/parties/${id}`)]
@@ -499,12 +460,6 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   ],
 
   // Names that phones are called by
-  'PATCH /catalogue/brands/:id': async (at) => [await renaming(at, 'brands')],
-  'PATCH /catalogue/models/:id': async (at) => [
-    await renaming(at, 'models'),
-    { before: 'Mine', after: 'Another' },
-  ],
-  'PATCH /catalogue/storages/:id': async (at) => [await renaming(at, 'storages')],
   'DELETE /catalogue/brands/:id': async (at) => [await deleting(at, 'brands')],
   'DELETE /catalogue/models/:id': async (at) => [await deleting(at, 'models')],
   'DELETE /catalogue/storages/:id': async (at) => [await deleting(at, 'storages')],
@@ -528,11 +483,6 @@ async function addName({ manager }: Shop, list: CatalogueKind) {
     ...(list === 'models' && { brand_id: (await findModel()).brand_id }),
   }
   return `/catalogue/${list}/${(await expectOk<{ id: string }>(manager.post(`/catalogue/${list}`, row))).id}`
-}
-async function renaming(at: Shop, list: CatalogueKind): Promise<Write> {
-  const path = await addName(at, list)
-  const changes = list === 'storages' ? { name: '97GB', gigabytes: 97 } : { name: 'Another' }
-  return () => at.manager.patch(path, changes)
 }
 async function deleting(at: Shop, list: CatalogueKind): Promise<Write> {
   const path = await addName(at, list)
@@ -581,21 +531,4 @@ test('an edited bill names the goods that it let go, however its total stayed', 
     [sold.no, '1 × Cable', '4 × Cable', 0],
     [bought.no, nameOf(goes), nameOf(comes), 0],
   ])
-})
-
-test('who is called a dealer with his first bill keeps its money no more quietly than a stranger', async () => {
-  const { owner, salesman, ali } = await openShop()
-  const sendBack = async () => {
-    const { id, lines } = await buy(salesman, {
-      party_id: ali.id,
-      paid: 40_000,
-      devices: [await phoneLine()],
-    })
-    await expectOk(
-      salesman.post('/returns/purchase', { purchase_id: id, line_ids: lines.map((line) => line.id) }),
-    )
-    return (await owner.get('/shop-audit/security?preset=today&kind=sent_back')).body.rows
-  }
-  expect(await sendBack()).toMatchObject([{ label: 'Ali', before: 40_000, after: 0, user_name: 'salesman' }])
-  expect(await sendBack(), 'the second bill is one of a dealer whom the shop knows').toHaveLength(1)
 })

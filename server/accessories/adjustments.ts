@@ -54,6 +54,15 @@ async function adjustCount(
     entity: 'accessory',
     ref: `${item.label} (${qty_delta > 0 ? '+' : ''}${qty_delta})`,
     amount_paisa: Math.abs(value_paisa),
+    security: {
+      kind: 'stock_adjust',
+      label: item.label,
+      ref: item.sku,
+      before: item.qty,
+      after: item.qty + qty_delta,
+      reason: note,
+      amount_paisa: value_paisa,
+    },
   })
   return readItem(tx, asker.shop, id)
 }
@@ -69,9 +78,16 @@ async function undoAdjustment(
     where shop_id = ${asker.shop} and item_id = ${id} and id = ${movement_id}`)
   if (!adjustment.is_by_hand) throw new Refusal('not_an_adjustment')
   const document = { type: 'adjust_undo', id: adjustment.id } as const
-  await moveItems(tx, asker, { reason: 'adjust', document, note: reason }, [{ undo: adjustment.id }])
+  const [undoneMove] = await moveItems(tx, asker, { reason: 'adjust', document, note: reason }, [
+    { undo: adjustment.id },
+  ])
   await reverseEntries(tx, asker, adjustment.document_id, { cause: 'void', reason })
   const item = await readItem(tx, asker.shop, id)
-  await logActivity(tx, asker, { action: 'reverse', entity: 'accessory', ref: item.name })
+  await logActivity(tx, asker, {
+    action: 'reverse',
+    entity: 'accessory',
+    ref: item.name,
+    security: { kind: 'reversal', reason, amount_paisa: Math.abs(undoneMove!.value_paisa) },
+  })
   return item
 }

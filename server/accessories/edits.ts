@@ -1,6 +1,6 @@
 import { ItemRequest } from '../../contract/accessories/items.ts'
 import { maxRupees } from '../../contract/fields.ts'
-import { type Paisa, toPaisa } from '../../contract/money.ts'
+import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import { reverseEntries } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import {
@@ -33,7 +33,9 @@ async function editItem(
 ) {
   const { shop } = asker
   const { name: previousName, avg_cost_paisa } = await readListedItem(tx, shop, id)
-  const request = validate(ItemRequest, { ...(await readItem(tx, shop, id)), ...changes })
+  const previousItem = await readItem(tx, shop, id)
+  const previousMinPrice = previousItem.min_price === null ? null : toPaisa(previousItem.min_price)
+  const request = validate(ItemRequest, { ...previousItem, ...changes })
   const columns = await toItemColumns(tx, shop, request)
   if (columns.markup_pct !== null && !columns.price_paisa)
     columns.price_paisa = priceByMarkup(avg_cost_paisa, columns.markup_pct)
@@ -55,11 +57,13 @@ async function editItem(
     action: 'update',
     entity: 'accessory',
     ref: request.name,
-    // Log the price, too, so that the owner notices if the names of a cheap and an expensive item were swapped.
-    ...(previousName !== request.name && {
-      amount_paisa: columns.price_paisa,
-      textChange: { from: previousName, to: request.name },
-    }),
+    security: previousMinPrice !== null &&
+      previousMinPrice !== columns.min_price_paisa && {
+        kind: 'asking_changed',
+        before: toRupees(previousMinPrice),
+        after: toRupees(columns.min_price_paisa ?? 0),
+        amount_paisa: (columns.min_price_paisa ?? 0) - previousMinPrice,
+      },
   })
   return readItem(tx, shop, id)
 }
@@ -119,14 +123,20 @@ async function changePrices(
       ? new Refusal('price_below_zero', { item: invalidChange.label })
       : new Refusal('amount_too_large')
 
-  const result = await tx.one<{ updated: number }>(sql`
+  const { updated, difference_paisa } = await tx.one<{ updated: number; difference_paisa: Paisa }>(sql`
     with change as (${changesSql}),
     kept as (
       insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
       select ${asker.shop}::uuid, id, ${field}::text, was, becomes, ${asker.at}::timestamptz, ${asker.user.id}::uuid from change
     ),
     saved as (update item set ${priceColumn} = becomes from change where shop_id = ${asker.shop} and item.id = change.id)
-    select count(*) as updated from change`)
-  await logActivity(tx, asker, { action: 'update', entity: 'accessory', ref: `${result.updated} prices` })
-  return result
+    select count(*) as updated, coalesce(sum(becomes - was), 0)::bigint as difference_paisa from change`)
+  const ref = `${updated} prices`
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'accessory',
+    ref,
+    security: field === 'min_price' && { kind: 'asking_changed', amount_paisa: difference_paisa },
+  })
+  return { updated }
 }

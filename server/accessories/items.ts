@@ -28,6 +28,7 @@ import {
 import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { saveSecurityEvents } from '../core/security-events.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { allocateBarcodes, readBarcodeSettings } from '../settings/own-barcodes.ts'
 import { priceByMarkup } from './costing.ts'
@@ -106,6 +107,18 @@ export async function addItem(
     debit({ item: id }, value_paisa),
     credit('equity', value_paisa),
   ])
+  // An imported sheet is one entry of its own.
+  if (!asker.isImporting)
+    await saveSecurityEvents(tx, asker, [
+      {
+        kind: 'stock_adjust',
+        label: [request.name, row.variant].filter(Boolean).join(' · '),
+        ref: code,
+        before: 0,
+        after: opening.qty,
+        amount_paisa: value_paisa,
+      },
+    ])
   return id
 }
 

@@ -116,8 +116,11 @@ export const listTransfers = (tx: Transaction, shop: string, limit: number) =>
 
 /** Reads a transfer that isn't voided. Bills, payments and expenses aren't found. */
 export async function readLiveTransfer(tx: Transaction, shop: string, id: string) {
-  const transfer = await tx.read<{ reversed: boolean; document_no: string }>(sql`
-    select reversed, document_no from journal_entry
+  const transfer = await tx.read<{ reversed: boolean; document_no: string; amount_paisa: Paisa }>(sql`
+    select reversed, document_no, (
+      select sum(debit_paisa)::bigint from journal_line where shop_id = entry.shop_id and entry_id = entry.id
+    ) as amount_paisa
+    from journal_entry entry
     where shop_id = ${shop} and document_id = ${id} and type = 'transfer' and reverses_id is null`)
   if (transfer.reversed) throw new Refusal('already_voided')
   return transfer

@@ -168,14 +168,7 @@ async function renameRow(
   await tx.run(
     sql`update ${rawSql(table)} set ${setClause(changes)} where shop_id = ${asker.shop} and id = ${id}`,
   )
-  await logActivity(tx, asker, {
-    action: 'update',
-    entity: table,
-    ref: changes.name,
-    // Log the old name: every phone with this name is now called differently.
-    textChange:
-      table === 'colour' || row.name === changes.name ? undefined : { from: row.name, to: changes.name },
-  })
+  await logActivity(tx, asker, { action: 'update', entity: table, ref: changes.name })
   return readOwnRow(tx, asker.shop, table, id)
 }
 

@@ -1,24 +1,44 @@
 import type { Activity } from '../../contract/activity.ts'
-import { shopDay } from '../../contract/days.ts'
+import type { SecurityKind } from '../../contract/reports/audit-staff.ts'
 import { sql, type Transaction } from './database/database.ts'
 import type { Asker } from './http/requests.ts'
+import { type NewSecurityEvent, saveSecurityEvents } from './security-events.ts'
 
-/** Saves an entry in the activity log, which shows the owner who did what. Every write must call this function. */
+/**
+ * Saves an entry in the activity log, which shows the owner who did what. Every write must call this function. `security`: what
+ * the owner's security list says about the write.
+ */
 export async function logActivity(
   tx: Transaction,
   asker: Pick<Asker, 'shop' | 'user'> & Partial<Asker>,
-  { action, entity, documentId, ref, amount_paisa, before_paisa, textChange, day, of_user }: Activity,
+  { security, ...activity }: Activity & { security?: NewSecurityEvent | false | undefined },
 ) {
   asker.hasLogged = true
-  // A new record with an earlier day changes figures that the owner has already seen. So its entry contains that day.
-  const recordDay = day ?? (asker.madeAt && asker.day)
-  const isBackdated =
-    action === 'create' && recordDay && recordDay < shopDay(new Date()) && !asker.isImporting
+  const { action, entity, ref = null, amount_paisa = null } = activity
   await tx.run(sql`
-    insert into activity (shop_id, user_id, of_user_id, action, entity, paper_id, ref, amount_paisa, before_paisa, was, becomes,
-      counts_on, made_at)
-    values (${asker.shop}, ${asker.user.id}, ${of_user ?? null}, ${action}, ${entity}, ${documentId ?? null}, ${ref ?? null}, ${amount_paisa ?? null}, ${before_paisa ?? null},
-      ${textChange?.from ?? null}, ${textChange?.to ?? null}, ${isBackdated ? recordDay : null}, ${asker.madeAt ?? null})`)
+    insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, made_at)
+    values (${asker.shop}, ${asker.user.id}, ${action}, ${entity}, ${ref}, ${amount_paisa}, ${asker.madeAt ?? null})`)
+  const kind = findSecurityKind(activity)
+  if (security) await saveSecurityEvents(tx, asker, [{ ref, amount_paisa, ...security }])
+  else if (kind) await saveSecurityEvents(tx, asker, [{ kind, label: ref, logged: { action, entity } }])
+}
+
+const adminActions = [
+  'import',
+  'new_number',
+  'new_password',
+  'provider_password',
+  'provider_pin',
+  'provider_visit',
+]
+
+/** Some log entries are always in the security list, too: wrong PINs, deleted records, and changes of passwords and shops. */
+function findSecurityKind({ action, entity }: Activity): SecurityKind | undefined {
+  if (action === 'pin_wrong') return action
+  if (adminActions.includes(action)) return 'security'
+  if (entity === 'shop') return ['create', 'delete', 'restore'].includes(action) ? 'security' : undefined
+  // A held sale is only a parked cart.
+  if (action === 'delete' && entity !== 'held_sale') return action
 }
 
 /**

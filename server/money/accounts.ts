@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import { type Paisa, toPaisa } from '../../contract/money.ts'
+import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import {
   listCashAccounts,
   listTransfers,
@@ -21,6 +21,7 @@ import {
   type RequestTo,
   shopStaff,
 } from '../core/http/requests.ts'
+import { saveSecurityEvents } from '../core/security-events.ts'
 import { readAccountBook } from './account-book.ts'
 
 /** The shop's cash drawers, bank accounts and wallets, and transfers between them. */
@@ -67,8 +68,8 @@ async function changeAccount(
 
 /** Replaces the opening balance. The difference is posted on the account's first day, or today if that day is closed. */
 async function setOpeningBalance(tx: Transaction, asker: Asker, accountId: string, openingBalance: Paisa) {
-  const account = await tx.one<{ opening_paisa: Paisa; opened_on: Day }>(sql`
-    select opening_paisa, opened_on from cash_account where shop_id = ${asker.shop} and id = ${accountId}`)
+  const account = await tx.one<{ name: string; opening_paisa: Paisa; opened_on: Day }>(sql`
+    select name, opening_paisa, opened_on from cash_account where shop_id = ${asker.shop} and id = ${accountId}`)
   const difference = openingBalance - account.opening_paisa
   if (!difference) return
   await tx.run(
@@ -85,6 +86,15 @@ async function setOpeningBalance(tx: Transaction, asker: Asker, accountId: strin
     },
     [debit({ cash: accountId, reason: 'opening' }, difference), credit('opening_cash', difference)],
   )
+  await saveSecurityEvents(tx, asker, [
+    {
+      kind: 'opening_balance',
+      label: account.name,
+      before: toRupees(account.opening_paisa),
+      after: toRupees(openingBalance),
+      amount_paisa: difference,
+    },
+  ])
 }
 
 async function deleteAccount(
@@ -125,7 +135,13 @@ async function transferMoney(tx: Transaction, asker: Asker, request: RequestTo<'
     credit({ cash: fromAccount.id, reason: 'transfer_out' }, amount),
   ])
   const ref = `${fromAccount.name} → ${toAccount.name}`
-  await logActivity(tx, asker, { action: 'create', entity: 'ledger_group', ref, amount_paisa: amount })
+  await logActivity(tx, asker, {
+    action: 'create',
+    entity: 'ledger_group',
+    ref,
+    amount_paisa: amount,
+    security: { kind: 'transfer', label: ref, ref: document.no, reason: request.note },
+  })
   return { id: document.id }
 }
 
@@ -135,7 +151,12 @@ async function voidTransfer(
   asker: Asker,
   { id, reason }: RequestTo<'POST /ledger/groups/:id/reverse'>,
 ) {
-  const { document_no } = await readLiveTransfer(tx, asker.shop, id)
+  const { document_no, amount_paisa } = await readLiveTransfer(tx, asker.shop, id)
   await reverseEntries(tx, asker, id, { cause: 'void', reason })
-  await logActivity(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: document_no })
+  await logActivity(tx, asker, {
+    action: 'reverse',
+    entity: 'ledger_group',
+    ref: document_no,
+    security: { kind: 'reversal', reason, amount_paisa },
+  })
 }

@@ -45,7 +45,7 @@ interface Outcome {
   in?: number
   out?: number
   /** The old and the new amount or day, as the owner's security list tells them. */
-  told: [number, number] | [string, string]
+  told: [number, number] | [string, string] | [null, null]
 }
 
 test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>([
@@ -74,7 +74,7 @@ test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>
   [
     'a purchase gets a reference',
     (at) => replacePurchase(at, { ...at.goods, paid: 600, reference: 'Lot 7' }),
-    { told: [600, 600] },
+    { told: [null, null] },
   ],
   [
     'what was paid for a purchase is corrected',

@@ -18,7 +18,7 @@ export const dayClose = defineRoutes((on) => {
 })
 
 /** SQL for the counted cash minus the cash that the books expected at that time. Negative: cash was missing. */
-export const drawerDifferencePaisaSql = sql`(counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa)`
+const drawerDifferencePaisaSql = sql`(counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa)`
 
 /**
  * Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before: `later_paisa` is then the cash that
@@ -71,6 +71,7 @@ async function closeDay(
   // Refuse if cash has moved since the preview: only the person who counted knows whether his count includes it.
   checkStateToken(request.drawer_token, createStateToken(drawerCash))
   const countedPaisa = toPaisa(request.counted)
+  const difference = countedPaisa - balance_paisa
   await tx.run(sql`
     insert into day_close (shop_id, day, opening_paisa, in_paisa, out_paisa, later_paisa, counted_paisa, user_id)
     values (${asker.shop}, ${day}, ${opening_paisa}, ${in_paisa}, ${out_paisa}, ${later_paisa}, ${countedPaisa}, ${asker.user.id})`)
@@ -79,6 +80,14 @@ async function closeDay(
     entity: 'day_close',
     ref: day,
     amount_paisa: countedPaisa,
+    // Ignore small differences: counted cash is never exact to the rupee.
+    security: Math.abs(difference) >= toPaisa(100) && {
+      kind: 'drawer',
+      ref: null,
+      before: toRupees(balance_paisa),
+      after: toRupees(countedPaisa),
+      amount_paisa: difference,
+    },
   })
-  return { date: day, counted: toRupees(countedPaisa), difference: toRupees(countedPaisa - balance_paisa) }
+  return { date: day, counted: toRupees(countedPaisa), difference: toRupees(difference) }
 }

@@ -23,6 +23,7 @@ import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } f
 import { markVoided } from '../core/mark-voided.ts'
 import { listInChunks, nextPageSql } from '../core/pagination.ts'
 import { dayInPeriodSql } from '../core/periods.ts'
+import { describeEdit } from '../core/security-events.ts'
 import { checkStateToken, stateTokenSql } from '../core/state-tokens.ts'
 import { readCategory } from './expense-categories.ts'
 
@@ -65,7 +66,6 @@ export async function addExpense(
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'expense',
-    documentId: id,
     ref: no,
     amount_paisa: amount,
   })
@@ -127,28 +127,40 @@ async function correctExpense(
     where shop_id = ${asker.shop} and id = ${id}`)
   await bookExpense(tx, asker, id, reversalResult)
   const correctedExpense = await readExpense(tx, asker.shop, id)
+  const edit = describeEdit(listMainFields(previousExpense), listMainFields(correctedExpense))
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'expense',
-    documentId: id,
     ref: previousRow.no,
     amount_paisa: amount,
-    before_paisa: previousRow.amount_paisa,
-    textChange: describeChanges(previousExpense, correctedExpense),
+    security: (edit.before ?? edit.after) !== null && {
+      ...describeReversedExpense(previousExpense),
+      ...edit,
+      // Positive is good for the shop: it has spent less than before.
+      amount_paisa: previousRow.amount_paisa - amount,
+    },
   })
   return correctedExpense
 }
 
-/** The changed fields of an expense as text, before and after, for the activity log. Undefined if none of them changed. */
-function describeChanges(before: Expense, after: Expense) {
-  const fields = ['category_name', 'description', 'staff_name', 'party_name', 'account_name', 'date'] as const
-  const changedFields = fields.filter((field) => (before[field] ?? '') !== (after[field] ?? ''))
-  const describe = (expense: Expense) =>
-    changedFields
-      .map((field) => (field === 'date' ? formatDay(expense.date) : expense[field] || '—'))
-      .join(' · ')
-  return changedFields.length ? { from: describe(before), to: describe(after) } : undefined
-}
+const listMainFields = (expense: Expense) => ({
+  category: expense.category_name,
+  description: expense.description,
+  staff: expense.staff_name,
+  party: expense.party_name,
+  account: expense.account_name,
+  day: formatDay(expense.date),
+  amount: expense.amount,
+})
+
+/** What the owner's security list says about an expense that was edited or deleted. */
+const describeReversedExpense = ({ id, no, category_name, description }: Expense) =>
+  ({
+    kind: 'reversal',
+    label: [category_name, description].filter(Boolean).join(' · '),
+    ref: no,
+    link: { type: 'expense', id },
+  }) as const
 
 async function checkStaffMember(tx: Transaction, asker: Asker, userId: string) {
   await tx.read(sql`select 1 as here from app_user where id = ${userId} and business_id = ${asker.business}`)
@@ -160,9 +172,10 @@ export async function voidExpense(
   { id, reason }: RequestTo<'POST /expenses/:id/void'>,
 ) {
   const { no, amount_paisa } = await readLiveExpense(tx, asker.shop, id)
+  const security = { ...describeReversedExpense(await readExpense(tx, asker.shop, id)), reason }
   await reverseEntries(tx, asker, id, { cause: 'void', reason })
   await markVoided(tx, asker, 'expense', id, reason)
-  await logActivity(tx, asker, { action: 'void', entity: 'expense', documentId: id, ref: no, amount_paisa })
+  await logActivity(tx, asker, { action: 'void', entity: 'expense', ref: no, amount_paisa, security })
 }
 
 /** Screens ask this before they delete an expense. An expense can always be deleted. */

@@ -69,6 +69,14 @@ export async function addOpeningBalance(
     entity: 'party',
     ref: party.name,
     amount_paisa: amount,
+    security: {
+      kind: 'opening_balance',
+      label: party.name,
+      ref: no,
+      reason: memo,
+      amount_paisa: party_owes ? amount : -amount,
+      link: { type: 'party', id: party.id },
+    },
   })
   return { group_id: id }
 }
@@ -81,13 +89,25 @@ export async function voidOpeningBalance(
   asker: Asker,
   { id, reason }: RequestTo<'POST /ledger/opening-balances/:id/undo'>,
 ) {
-  const { party_id, amount_paisa } = await tx.read<{ party_id: string; amount_paisa: Paisa }>(
-    sql`select party_id, amount_paisa from opening_balance where shop_id = ${asker.shop} and id = ${id}`,
+  const { no, party_id, amount_paisa } = await tx.read<{ no: string; party_id: string; amount_paisa: Paisa }>(
+    sql`select no, party_id, amount_paisa from opening_balance where shop_id = ${asker.shop} and id = ${id}`,
   )
   const party = await readKhata(tx, asker.shop, party_id)
   if (!(await markVoided(tx, asker, 'opening_balance', id, reason))) throw new Refusal('already_voided')
   await reverseEntries(tx, asker, id, { cause: 'void', reason })
   // The payments that had paid this balance become free money again.
   await deleteDebt(tx, asker, id)
-  await logActivity(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: party.name, amount_paisa })
+  await logActivity(tx, asker, {
+    action: 'reverse',
+    entity: 'ledger_group',
+    ref: party.name,
+    amount_paisa,
+    security: {
+      kind: 'reversal',
+      label: party.name,
+      ref: no,
+      reason,
+      link: { type: 'party', id: party.id },
+    },
+  })
 }

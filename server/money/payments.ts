@@ -14,6 +14,7 @@ import {
 import { logActivity, makerColumns } from '../core/activity.ts'
 import { firstOrNotFound, listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { allocateDocumentNumber } from '../core/document-numbers.ts'
+import { formatDay } from '../core/documents/format.ts'
 import {
   type Asker,
   canManage,
@@ -25,6 +26,7 @@ import {
 import { markVoided } from '../core/mark-voided.ts'
 import { nextPageSql } from '../core/pagination.ts'
 import { dayInPeriodSql } from '../core/periods.ts'
+import { describeEdit } from '../core/security-events.ts'
 import { checkNotVoided, checkStateToken } from '../core/state-tokens.ts'
 import { distinguishingDetailSql } from '../parties/parties.ts'
 import {
@@ -288,6 +290,14 @@ async function correctPayment(
     entity: 'payment',
     ref: correctedPayment.no,
     amount_paisa: amount,
+    security: {
+      ...describeVoidedPayment(party, payment, reason),
+      ...describeEdit(
+        { day: formatDay(payment.day), amount: toRupees(payment.amount_paisa) },
+        { day: formatDay(day), amount: correction.amount },
+      ),
+      amount_paisa: amount - payment.amount_paisa,
+    },
   })
   if (payment.direction === 'in') await queueReceiptMessage(tx, asker.shop, party.id, correctedPayment)
   return readPayment(tx, asker.shop, correctedPayment.id)
@@ -306,8 +316,20 @@ async function voidPayment(
     entity: 'payment',
     ref: payment.no,
     amount_paisa: payment.amount_paisa,
+    security: describeVoidedPayment(party, payment, reason),
   })
 }
+
+/** What the owner's security list says about a payment that was edited or deleted. */
+const describeVoidedPayment = (party: Khata, { id, no, amount_paisa }: StoredPayment, reason: string) =>
+  ({
+    kind: 'void',
+    label: party.name,
+    ref: no,
+    reason,
+    amount_paisa: -amount_paisa,
+    link: { type: 'payment', id },
+  }) as const
 
 /** Answers whether a payment can be deleted. The answer is always yes, but screens ask this before they delete any document. */
 async function checkPaymentDeletion(

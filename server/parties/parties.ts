@@ -149,22 +149,7 @@ export async function changeParty(
   if (Object.keys(changes).length)
     await tx.run(sql`update party set ${setClause(changes)} where ${isThisPartySql}`)
   const changedParty = await readParty(tx, isThisPartySql)
-  // Under another name, a debt looks like somebody else's, and with another number its reminders go to somebody else.
-  const changedFields = (['name', 'phone', 'whatsapp'] as const).filter(
-    (field) => changedParty[field] !== previousParty[field],
-  )
-  const describeChangedFields = (party: Party) =>
-    changedFields.map((field) => party[field] ?? '—').join(' · ')
-  const mustLogBalance = party.balance_paisa !== 0 && changedFields.length > 0
-  await logActivity(tx, asker, {
-    action: 'update',
-    entity: 'party',
-    ref: name,
-    ...(mustLogBalance && {
-      amount_paisa: party.balance_paisa,
-      textChange: { from: describeChangedFields(previousParty), to: describeChangedFields(changedParty) },
-    }),
-  })
+  await logActivity(tx, asker, { action: 'update', entity: 'party', ref: name })
   for (const field of ['phone', 'whatsapp'] as const)
     await redirectUnsentMessages(tx, asker.shop, sql`party_id = ${id}`, {
       from: previousParty[field],

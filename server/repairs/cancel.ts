@@ -8,7 +8,7 @@ import { deleteDebt, laterPayments } from '../money/debts.ts'
 import { replayFreeMoney } from '../money/free-money.ts'
 import { readFreeMoney } from '../money/recalculate.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
-import { type Repair, readLostBillAmounts, readRepair, setRepairStatus } from './progress.ts'
+import { describeLoweredBill, describeRepair, type Repair, readRepair, setRepairStatus } from './progress.ts'
 import { tripsWithLab } from './repair-sql.ts'
 
 export const cancelling = defineRoutes((on) => {
@@ -42,10 +42,14 @@ async function cancelRepair(
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'repair',
-    documentId: repair.id,
     ref: repair.no,
     amount_paisa: repair.advance_paisa,
-    ...(await readLostBillAmounts(tx, asker.shop, repair)),
+    security: {
+      ...describeRepair(repair),
+      kind: 'reversal',
+      ...(await describeLoweredBill(tx, asker.shop, repair, 0)),
+      reason,
+    },
   })
 }
 

@@ -8,12 +8,11 @@ import { checkStateToken } from '../core/state-tokens.ts'
 import { refuseTooLargeAmount } from '../trade/bills.ts'
 import { returnUnrepaired } from './closing.ts'
 import {
+  describeLoweredBill,
   type Repair,
-  readLostBillAmounts,
   readOpenRepair,
   refuseIfAtLab,
   setRepairStatus,
-  wasEverFinished,
 } from './progress.ts'
 import { checkTechnician } from './repairs.ts'
 
@@ -52,7 +51,6 @@ async function changeRepair(
     await logActivity(tx, asker, {
       action: 'update',
       entity: 'repair',
-      documentId: repair.id,
       ref: repair.no,
     })
   if (status) await changeStatus(tx, asker, { id, status })
@@ -78,9 +76,8 @@ async function changeStatus(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
-    documentId: repair.id,
     ref: repair.no,
-    ...(status === 'returned_unrepaired' && (await readLostBillAmounts(tx, asker.shop, repair))),
+    security: status === 'returned_unrepaired' && (await describeLoweredBill(tx, asker.shop, repair, 0)),
   })
 }
 
@@ -132,10 +129,8 @@ async function saveRepairBill(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
-    documentId: repair.id,
     ref: repair.no,
     amount_paisa: total,
-    ...(total < repair.total_paisa &&
-      (await wasEverFinished(tx, asker.shop, repair)) && { before_paisa: repair.total_paisa }),
+    security: await describeLoweredBill(tx, asker.shop, repair, total),
   })
 }

@@ -1,4 +1,4 @@
-import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
+import { type Paisa, sumOf, toPaisa, toRupees } from '../../contract/money.ts'
 import { repairStage } from '../../contract/repairs/values.ts'
 import { moveItems, movesByLine } from '../accessories/moves.ts'
 import { findOrCreateCashAccount } from '../books/cash-accounts.ts'
@@ -7,6 +7,7 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { saveSecurityEvents } from '../core/security-events.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { checkStateToken } from '../core/state-tokens.ts'
 import { createDebt } from '../money/debts.ts'
@@ -15,7 +16,9 @@ import { addDeviceEvent } from '../stock/changes/events.ts'
 import { readDevice } from '../stock/devices.ts'
 import { applyUnitEvents, listMovedUnits } from '../stock/moves.ts'
 import { type Approver, checkOwnerPin, requireOwnerPin } from '../stock/price-rules.ts'
+import { describeUnit } from '../stock/units.ts'
 import {
+  describeRepair,
   type Repair,
   readOpenRepair,
   refuseIfAtLab,
@@ -86,7 +89,6 @@ async function giveBackPhone(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
-    documentId: repair.id,
     ref: customerId ? repair.no : `${repair.no} · ${repair.device_desc}`,
     // Log the total of the bill. For a phone of the shop, which has no bill, log what was paid for the repair in cash.
     ...((customerId || outsideCost > 0) && { amount_paisa: customerId ? repair.total_paisa : outsideCost }),
@@ -100,29 +102,31 @@ async function giveBackPhone(
 async function checkBillPrice(
   tx: Transaction,
   asker: Asker,
-  { id, no, total_paisa: billTotal }: Repair,
+  repair: Repair,
   partSums: Record<'lowest' | 'cost', Paisa>,
   approver: Approver | null | undefined,
 ) {
-  const offer = { about: { entity: 'repair', documentId: id }, name: no, paisa: billTotal } as const
+  const billTotal = repair.total_paisa
+  const offer = { entity: 'repair', name: repair.no, paisa: billTotal } as const
   const isBelowMinimum = billTotal < partSums.lowest
   const isLowPriceAllowed = (await readShopSettings(tx, asker.shop)).sale_rules.below_asking === 'allow'
   const needsOwnerPin = billTotal < partSums.cost || (isBelowMinimum && !isLowPriceAllowed)
   const approvingOwner = needsOwnerPin ? await requireOwnerPin(tx, asker, offer, approver) : null
-  if (isBelowMinimum || approvingOwner)
-    await logActivity(
-      tx,
-      { ...asker, user: { ...asker.user, ...approvingOwner } },
-      {
-        action: 'approve',
-        entity: 'repair',
-        documentId: id,
-        ref: no,
-        amount_paisa: billTotal,
-        ...(isBelowMinimum && { before_paisa: partSums.lowest }),
-        ...(approvingOwner && { of_user: asker.user.id }),
-      },
-    )
+  const limits = { below_asking: partSums.lowest, below_cost: partSums.cost }
+  await saveSecurityEvents(
+    tx,
+    asker,
+    (['below_asking', 'below_cost'] as const)
+      .filter((kind) => billTotal < limits[kind])
+      .map((kind) => ({
+        ...describeRepair(repair),
+        kind,
+        before: toRupees(limits[kind]),
+        after: toRupees(billTotal),
+        approved_by: approvingOwner?.name ?? null,
+        amount_paisa: billTotal - limits[kind],
+      })),
+  )
 }
 
 /** Closes the repair of a phone that wasn't fixed. The customer pays nothing, and the shop owes him his advance. */
@@ -199,6 +203,7 @@ async function returnToStock(
 ) {
   const [moveToRepair] = await listMovedUnits(tx, asker.shop, repair.id, 'sent_to_repair')
   const { unit, before } = moveToRepair!
+  const newCost = unit.cost_paisa + (repairCost ?? 0)
   await applyUnitEvents(tx, asker, [
     {
       unit,
@@ -207,11 +212,23 @@ async function returnToStock(
       changes:
         repairCost === undefined
           ? { status: unit.faults.length ? 'faulty' : before.status! }
-          : { faults: [], cost_paisa: unit.cost_paisa + repairCost },
+          : { faults: [], cost_paisa: newCost },
       amount_paisa: repairCost || null,
       data: { note },
     },
   ])
+  // The shop would now lose money on the phone.
+  if (repairCost && unit.asking_paisa !== null && newCost > unit.asking_paisa)
+    await saveSecurityEvents(tx, asker, [
+      {
+        ...describeUnit(unit),
+        kind: 'stock_adjust',
+        before: toRupees(unit.cost_paisa),
+        after: toRupees(newCost),
+        reason: repair.no,
+        amount_paisa: unit.asking_paisa - newCost,
+      },
+    ])
 }
 
 /** Records an event of a unit. If the unit is in repair, the event "back from repair" closes the repair. */
@@ -234,7 +251,6 @@ async function addEventOrCloseRepair(
     await logActivity(tx, asker, {
       action: 'update',
       entity: 'repair',
-      documentId: repair.id,
       ref: repair.no,
     })
   }

@@ -56,7 +56,6 @@ async function createRepair(tx: Transaction, asker: Asker, request: NewRepairReq
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'repair',
-    documentId: repair.id,
     ref: repair.no,
     ...(advance > 0 && { amount_paisa: advance }),
   })

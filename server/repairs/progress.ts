@@ -1,4 +1,4 @@
-import type { Paisa } from '../../contract/money.ts'
+import { type Paisa, toRupees } from '../../contract/money.ts'
 import { type RepairStatus, repairStage } from '../../contract/repairs/values.ts'
 import { readKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -77,22 +77,31 @@ export async function setRepairStatus(
   else if (repairStage(repair.status) === 'ready') await cancelMessages(tx, shop, 'repair_ready', repair.id)
 }
 
+/** The repair in an entry of the owner's security list. */
+export const describeRepair = ({ id, no, device_desc }: Repair) =>
+  ({ label: device_desc, ref: no, link: { type: 'repair', id } }) as const
+
 /** Returns whether the repair was ever finished, even if the work was resumed since. */
-export const wasEverFinished = async (tx: Transaction, shop: string, { id }: Repair) =>
+const wasEverFinished = async (tx: Transaction, shop: string, { id }: Repair) =>
   Boolean(
     await tx.find(
       sql`select 1 as finished from repair_log where shop_id = ${shop} and job_id = ${id} and to_status = 'repaired' limit 1`,
     ),
   )
 
-/**
- * Returns the amounts for the activity log when a repair is cancelled or closed as not repaired. If it was already finished, its
- * bill falls to 0.
- */
-export const readLostBillAmounts = async (tx: Transaction, shop: string, repair: Repair) =>
-  repair.party_id && repairStage(repair.status) !== 'given' && (await wasEverFinished(tx, shop, repair))
-    ? { before_paisa: repair.total_paisa, amount_paisa: 0 }
-    : {}
+/** What the owner's security list says if the bill of a finished repair gets lower, or falls to 0 because it is cancelled. */
+export const describeLoweredBill = async (tx: Transaction, shop: string, repair: Repair, newTotal: Paisa) =>
+  newTotal < repair.total_paisa &&
+  repair.party_id !== null &&
+  repairStage(repair.status) !== 'given' &&
+  (await wasEverFinished(tx, shop, repair)) &&
+  ({
+    ...describeRepair(repair),
+    kind: 'reversal',
+    before: toRupees(repair.total_paisa),
+    after: toRupees(newTotal),
+    amount_paisa: newTotal - repair.total_paisa,
+  } as const)
 
 // Tells the customer that his phone is ready. The message has no amount, because the bill may still change.
 async function queuePickupMessage(tx: Transaction, shop: string, { id, no, party_id, device_desc }: Repair) {

@@ -6,7 +6,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { deleteDebt } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
-import { type Repair, readRepair, setRepairStatus } from './progress.ts'
+import { describeRepair, type Repair, readRepair, setRepairStatus } from './progress.ts'
 
 /** Reopens a repair whose phone was given back by mistake or with a wrong bill. */
 export const reopening = defineRoutes((on) => {
@@ -43,9 +43,9 @@ async function reopenRepair(
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'repair',
-    documentId: repair.id,
     ref: repair.no,
     amount_paisa: repair.status === 'delivered' && repair.party_id ? repair.total_paisa : 0,
+    security: { ...describeRepair(repair), kind: 'reversal', reason },
   })
 }
 

@@ -445,10 +445,9 @@ test('a part goes out under its lowest price no more than an item at the counter
   expect((await giveBack()).code).toBe('pin_required')
   expect((await giveBack({ approval_pin: staffPin })).code).toBe('pin_wrong')
   await expectOk(giveBack({ approval_pin: '4321' }))
-  const [logged] = (await owner.get(`/staff-activity/${owner.id}/log`)).body
-  expect(logged).toMatchObject({ action: 'approve', entity: 'repair', amount: 500 })
   const seen = async (kind: string) =>
     (await owner.get(`/shop-audit/security?preset=today&kind=${kind}`)).body.rows
+  expect(await seen('pin_wrong')).toMatchObject([{ user_name: 'salesman' }])
   expect(await seen('below_asking'), 'under the name of who gave it back').toMatchObject([
     { user_name: 'salesman', approved_by: 'Bilal', before: 6_000, after: 500 },
   ])
@@ -464,13 +463,10 @@ test('a part goes out under its lowest price no more than an item at the counter
     owner.patch('/shops/current', { sale_rules: { below_asking: 'allow', asking_change: 'manager' } }),
   )
   expect((await free()).code, 'under its cost, whatever the rule allows').toBe('pin_required')
-  expect(await seen('price_refused')).toMatchObject([{ user_name: 'salesman', after: 0 }])
   await expectOk(free({ approval_pin: '4321' }))
-  expect(await seen('price_refused'), 'what the owner then allowed is no refusal').toEqual([])
   const byOwner = await ready(0, 0)
   expect((await byOwner()).code).toBe('pin_required')
   await expectOk(byOwner({}, owner))
-  expect(await seen('price_refused'), 'nor what he then did himself').toEqual([])
   expect(await seen('below_cost')).toMatchObject([
     { user_name: 'Bilal', approved_by: null, after: 0 },
     { user_name: 'salesman', approved_by: 'Bilal', after: 0 },

@@ -42,7 +42,7 @@ async function sendToLab(tx: Transaction, asker: Asker, request: RequestTo<'POST
       ${toPaisa(request.quoted_cost)}, ${day}, ${request.expected_back ?? null}, ${user.id}, ${at})
     returning id`)
   await setRepairStatus(tx, asker, repair, 'in_progress', formatNote(`→ ${lab.name}`, request.notes))
-  await logActivity(tx, asker, { action: 'update', entity: 'repair', documentId: repair.id, ref: repair.no })
+  await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: repair.no })
   return trip
 }
 
@@ -70,7 +70,6 @@ async function takeBackFromLab(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
-    documentId: repair.id,
     ref: repair.no,
     amount_paisa: charge,
   })
@@ -127,7 +126,7 @@ async function cancelTrip(
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason} where shop_id = ${asker.shop} and id = ${trip_id}`)
   await setRepairStatus(tx, asker, repair, trip.job_status_before, formatNote(trip.lab_name, reason))
-  await logActivity(tx, asker, { action: 'update', entity: 'repair', documentId: repair.id, ref: repair.no })
+  await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: repair.no })
 }
 
 /** The note in the repair's history: only names and typed text, because users read it in three languages. */

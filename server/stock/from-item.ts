@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { canBecomeUnit } from '../../contract/accessories/values.ts'
-import { toPaisa } from '../../contract/money.ts'
+import { toPaisa, toRupees } from '../../contract/money.ts'
 import { stockDifferenceLine } from '../accessories/adjustments.ts'
 import { readListedItem } from '../accessories/listed.ts'
 import { moveItems } from '../accessories/moves.ts'
@@ -11,7 +11,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { readDevice } from './devices.ts'
 import { receiveUnits } from './intake.ts'
-import { formatUnitName } from './units.ts'
+import { describeUnit, formatUnitName } from './units.ts'
 
 export const fromItem = defineRoutes((on) => {
   on.post('/devices/from-item/:id', { who: ownerOrManager, idempotent: true }, convertItemToUnit)
@@ -53,6 +53,14 @@ async function convertItemToUnit(
     entity: 'device',
     ref: formatUnitName(unit!),
     amount_paisa: cost_paisa,
+    security: cost_paisa !== pieceCost && {
+      ...describeUnit(unit!),
+      kind: 'stock_adjust',
+      before: toRupees(pieceCost),
+      after: toRupees(cost_paisa),
+      reason: item.label,
+      amount_paisa: cost_paisa - pieceCost,
+    },
   })
   return readDevice(tx, asker.shop, unit!.id)
 }

@@ -1,6 +1,6 @@
 import type { Day } from '../../contract/days.ts'
 import type { EntryType } from '../../contract/ledger/books.ts'
-import type { Paisa } from '../../contract/money.ts'
+import { type Paisa, toPaisa } from '../../contract/money.ts'
 import {
   blocksNumberReuse,
   type DeviceEventType,
@@ -14,9 +14,11 @@ import { type Reversal, readReversalDays, timestampOn, typeWhenReversed } from '
 import { emptySql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
+import { type NewSecurityEvent, saveSecurityEvents } from '../core/security-events.ts'
 import { isOwnedByShopSql } from './unit-sql.ts'
 import {
   describeReservation,
+  describeUnit,
   describeUnitState,
   detailColumns,
   findBranchWithUnit,
@@ -89,6 +91,47 @@ export async function applyUnitEvents(tx: Transaction, asker: Asker, events: Uni
     asker,
     events.map((event) => ({ ...event, changes: { ...computeNextState(asker, event), ...event.changes } })),
   )
+  await saveSecurityEvents(tx, asker, events.flatMap(listSecurityEvents))
+}
+
+/** The fields of `UnitEvent.data` that the owner's security list shows, too. */
+interface ChangeData {
+  field?: string
+  from?: string | number | null
+  to?: string | number | null
+  reason?: string | null
+  approved_by?: string | null
+  note?: string | null
+}
+
+/** What the owner's security list says about an event: a changed price, model or IMEI, and a unit that was written off. */
+function listSecurityEvents({ unit, type, amount_paisa, data = {} }: UnitEvent): NewSecurityEvent[] {
+  const {
+    field = '',
+    from = null,
+    to = null,
+    reason = null,
+    approved_by = null,
+    note = null,
+  }: ChangeData = data
+  if (type === 'used_for_parts')
+    return [
+      {
+        ...describeUnit(unit),
+        kind: 'stock_adjust',
+        before: 1,
+        after: 0,
+        reason: note,
+        amount_paisa: -amount_paisa!,
+      },
+    ]
+  const change = { ...describeUnit(unit), before: from, after: to, reason, approved_by }
+  if (type === 'price_changed')
+    return [{ ...change, kind: 'asking_changed', amount_paisa: toPaisa(Number(to)) - toPaisa(Number(from)) }]
+  // A cheap and an expensive phone may have been swapped. The asking price helps the owner to notice this.
+  if (type === 'corrected' && ['model', 'imei1', 'imei2'].includes(field) && from)
+    return [{ ...change, kind: 'stock_adjust', amount_paisa: unit.asking_paisa }]
+  return []
 }
 
 /** Returns the fields that every event of this type changes. Refuses the event if the unit's status or a reservation forbids it. */

@@ -5,7 +5,7 @@ import type { Transaction } from '../core/database/database.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { readDevice } from './devices.ts'
 import { receiveUnits } from './intake.ts'
-import { formatUnitName, type Unit } from './units.ts'
+import { describeUnit, formatUnitName, type Unit } from './units.ts'
 
 export const openingStock = defineRoutes((on) => {
   on.post('/devices/opening-stock', { who: ownerOrManager, idempotent: true }, async (tx, asker, request) => {
@@ -15,6 +15,7 @@ export const openingStock = defineRoutes((on) => {
       entity: 'device',
       ref: formatUnitName(unit),
       amount_paisa: unit.cost_paisa,
+      security: { ...describeUnit(unit), kind: 'stock_adjust', before: 0, after: 1 },
     })
     return readDevice(tx, asker.shop, unit.id)
   })

@@ -1,4 +1,4 @@
-import type { LoggedRecord } from '../../contract/activity.ts'
+import type { ActivityEntity } from '../../contract/activity.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { SaleRules } from '../../contract/settings/settings.ts'
 import { logActivity } from '../core/activity.ts'
@@ -46,19 +46,19 @@ export async function checkOwnerPin(
 
 /** Goods and the price at which somebody wants to sell or label them. */
 export interface Offer {
-  about: LoggedRecord
+  entity: ActivityEntity
   name: string
   paisa: Paisa
 }
 
 /**
- * The refusal names no limit, because the limit may depend on the cost. The owner sees each attempt: enough attempts would reveal
- * the cost.
+ * The refusal names no limit, because the limit may depend on the cost. Each attempt is in the activity log: enough attempts would
+ * reveal the cost.
  */
-export const priceRefusal = ({ about, name, paisa }: Offer) =>
+export const priceRefusal = ({ entity, name, paisa }: Offer) =>
   new Refusal('approval_required').withActivity({
-    ...about,
     action: 'price_refused',
+    entity,
     ref: name,
     amount_paisa: paisa,
   })

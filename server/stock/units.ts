@@ -170,6 +170,10 @@ export async function refuseTakenNumbers(
 export const formatUnitName = ({ label, imei1 }: { label: string; imei1: string | null }) =>
   imei1 ? `${label} (${imei1})` : label
 
+/** The unit in an entry of the owner's security list. */
+export const describeUnit = ({ id, label, imei1 }: Unit) =>
+  ({ label, ref: imei1, link: { type: 'device', id } }) as const
+
 /** What a refusal says about a unit: its name, and where it is or why it is reserved. */
 export function describeUnitState(unit: Unit, [state, state_ur] = describeStatus(unit)) {
   return { unit: formatUnitName(unit), state, state_ur }

@@ -15,18 +15,18 @@ const textOnly = { none: 'only words' }
 /**
  * What the owner can see of each write afterwards. If a new route is missing here, the type check fails.
  *
- * A write must be in the security list if goods or money leave the shop below their recorded value, if a record gets another
- * name, party or day, or if one user makes the write in the name of another.
+ * A write must be in the security list if goods or money leave the shop below their recorded value, if it reverses or changes a
+ * saved amount, or if it gives a phone or a bill's debt another name.
  */
 export const traces = {
-  'POST /payments': { security: ['dated_back'], hisaab: 'udhaar back, paid out, or len-den' },
+  'POST /payments': { hisaab: 'udhaar back, paid out, or len-den' },
   'PUT /payments/:id': { security: ['void'] },
   'POST /payments/:id/void': { security: ['void'] },
   'POST /payments/settle/:party_id': { none: 'money that came before finds its bills: none moves' },
   'PATCH /payments/:id/due-date': { none: 'the debt stays, and the khata shows it late by its new date' },
   'POST /payments/lending/:party_id/remind': harmless,
-  'POST /expenses': { security: ['dated_back'], hisaab: 'expenses' },
-  'PUT /expenses/:id': { security: ['reversal', 'renamed'] },
+  'POST /expenses': { hisaab: 'expenses' },
+  'PUT /expenses/:id': { security: ['reversal'] },
   'POST /expenses/:id/void': { security: ['reversal'] },
   'PATCH /expenses/categories/:id': textOnly,
   'DELETE /expenses/categories/:id': { security: ['delete'] },
@@ -42,17 +42,19 @@ export const traces = {
   'POST /installments/:id/cancel': { none: 'the debt stays on the khata, due at once' },
   'POST /installments/:id/remind': harmless,
 
-  'POST /sales': { security: ['below_asking', 'below_cost', 'discount', 'dated_back'], hisaab: 'sales' },
+  'POST /sales': { security: ['below_asking', 'below_cost', 'discount'], hisaab: 'sales' },
   'POST /sales/:id/replace': { security: ['void'] },
   'POST /sales/:id/void': { security: ['void'] },
-  'POST /sales/:id/customer': { security: ['renamed'] },
+  'POST /sales/:id/customer': { security: ['reversal'] },
   'POST /sales/held': preview,
   'DELETE /sales/held/:id': preview,
   'POST /loans/:id/sell': { security: ['below_asking', 'below_cost'] },
   'POST /exchanges': { security: ['below_asking'], hisaab: 'exchanged' },
   'POST /exchanges/:id/void': { security: ['void'] },
   'POST /returns/sale': { hisaab: 'returns' },
-  'POST /returns/purchase': { security: ['sent_back'] },
+  'POST /returns/purchase': {
+    none: 'the returns report lists it, and the seller owes what he didn’t pay back',
+  },
   'POST /returns/:id/replace': { security: ['reversal'] },
   'POST /returns/:id/void': { security: ['reversal'] },
   'PATCH /returns/:id': textOnly,
@@ -60,15 +62,15 @@ export const traces = {
   'POST /returns/purchase/preview': preview,
   'POST /returns/:id/replace/preview': preview,
 
-  'POST /purchases': { security: ['dated_back'], hisaab: 'stock' },
-  'POST /purchases/:id/replace': { security: ['void', 'asking_changed', 'renamed'] },
+  'POST /purchases': { hisaab: 'stock' },
+  'POST /purchases/:id/replace': { security: ['void', 'asking_changed', 'stock_adjust'] },
   'POST /purchases/:id/void': { security: ['void'] },
-  'POST /purchases/:id/party': { security: ['renamed'] },
+  'POST /purchases/:id/party': { security: ['reversal'] },
   'POST /purchases/:id/paid': { security: ['reversal'] },
   'POST /purchases/cost': { security: ['reversal'] },
 
-  'PATCH /devices/:id': { security: ['asking_changed', 'renamed'] },
-  'POST /devices/:id/correct-imei': { security: ['renamed'] },
+  'PATCH /devices/:id': { security: ['asking_changed', 'stock_adjust'] },
+  'POST /devices/:id/correct-imei': { security: ['stock_adjust'] },
   'POST /devices/opening-stock': { security: ['stock_adjust'] },
   'POST /devices/:id/cancel-opening': { security: ['reversal'] },
   'POST /devices/:id/use-for-parts': { security: ['stock_adjust'] },
@@ -92,7 +94,7 @@ export const traces = {
   'POST /accessories': { security: ['stock_adjust'] },
   'POST /accessories/with-variants': { security: ['stock_adjust'] },
   'POST /accessories/:id/variants': { security: ['stock_adjust'] },
-  'PATCH /accessories/:id': { security: ['asking_changed', 'renamed'] },
+  'PATCH /accessories/:id': { security: ['asking_changed'] },
   'POST /accessories/bulk-price': { security: ['asking_changed'] },
   'POST /accessories/:id/adjust': { security: ['stock_adjust'] },
   'POST /accessories/:id/movements/:movement_id/undo': { security: ['reversal'] },
@@ -113,7 +115,7 @@ export const traces = {
   'POST /repairs/:id/lab/:trip_id/cancel': goodsStay,
 
   'POST /parties': harmless,
-  'PATCH /parties/:id': { security: ['renamed'] },
+  'PATCH /parties/:id': textOnly,
   'DELETE /parties/:id': { security: ['delete'] },
   'POST /bulk/import/:kind': { security: ['below_asking', 'below_cost', 'security'] },
   'POST /bulk/imports/:id/undo': { security: ['delete', 'reversal'] },
@@ -190,9 +192,9 @@ export const traces = {
   'POST /catalogue/models': textOnly,
   'POST /catalogue/storages': textOnly,
   'POST /catalogue/colours': textOnly,
-  'PATCH /catalogue/brands/:id': { security: ['renamed'] },
-  'PATCH /catalogue/models/:id': { security: ['renamed'] },
-  'PATCH /catalogue/storages/:id': { security: ['renamed'] },
+  'PATCH /catalogue/brands/:id': textOnly,
+  'PATCH /catalogue/models/:id': textOnly,
+  'PATCH /catalogue/storages/:id': textOnly,
   'PATCH /catalogue/colours/:id': textOnly,
   'DELETE /catalogue/brands/:id': { security: ['delete'] },
   'DELETE /catalogue/models/:id': { security: ['delete'] },

@@ -1,9 +1,11 @@
 import type { Day } from '../../contract/days.ts'
-import type { Paisa } from '../../contract/money.ts'
+import { type Paisa, toRupees } from '../../contract/money.ts'
 import { itemLabelSql } from '../accessories/item-sql.ts'
 import { logActivity } from '../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { formatDay } from '../core/documents/format.ts'
 import type { Asker } from '../core/http/requests.ts'
+import { describeEdit, type NewSecurityEvent } from '../core/security-events.ts'
 import { unitLabelSql } from '../stock/unit-sql.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 import { queueBillMessages } from './bill-messages.ts'
@@ -16,8 +18,6 @@ export interface BookedBill {
   no: string
   party_id: string | null
   total_paisa: Paisa
-  /** The day that the user has chosen for the purchase: reports list it under this day. Absent for sales. */
-  day?: Day
   /** The voided bill that this one replaces. */
   replaces_id: string | null
 }
@@ -32,53 +32,69 @@ export const runPurchaseFollowUps = (tx: Transaction, asker: Asker, purchase: Bo
 
 /** Logs a new or edited bill, and queues the messages about it. */
 async function runBillFollowUps(tx: Transaction, asker: Asker, kind: BillKind, bill: BookedBill) {
-  const { id, no, total_paisa, replaces_id, day } = bill
+  const { id, no, total_paisa, replaces_id } = bill
   await logActivity(tx, asker, {
     action: replaces_id ? 'update' : 'create',
     entity: billKinds[kind].document,
-    documentId: id,
     ref: no,
     amount_paisa: total_paisa,
-    ...(day && { day }),
+    security: replaces_id !== null && (await describeBillEdit(tx, asker.shop, kind, replaces_id, id)),
   })
-  if (replaces_id) await saveChangedGoods(tx, asker.shop, kind, id, replaces_id)
   await queueBillMessages(tx, asker, kind, id)
 }
 
-/** Saves which goods an edit has changed: `goods_before` are on the old bill only, `goods_after` on the new one only. */
-const saveChangedGoods = (
+interface BillVersion {
+  no: string
+  void_reason: string
+  party: string | null
+  day: Day
+  /** The goods that the other version doesn't have. */
+  goods: string
+  total_paisa: Paisa
+  paid_paisa: Paisa
+}
+
+/** What the owner's security list says about an edited bill. */
+async function describeBillEdit(
   tx: Transaction,
   shop: string,
   kind: BillKind,
-  newBillId: string,
-  oldBillId: string,
-) => {
-  const [billTable, billIdColumn] = [rawSql(kind), rawSql(`${kind}_id`)]
-  return tx.run(sql`
-    with goods as (
-      select ${billIdColumn} = ${newBillId} as is_new, device_id, item_id, sum(${rawSql(billKinds[kind].pieces)}) as pieces
-      from ${billTable}_line
-      where shop_id = ${shop} and ${billIdColumn} in (${newBillId}, ${oldBillId}) and return_id is null and coalesce(device_id, item_id) is not null
-      group by 1, 2, 3
-    ),
-    -- Goods that are on both bills have two rows. They haven't changed, so leave them out.
-    changed as (
-      select bool_and(is_new) as is_new, device_id, item_id, pieces from goods
-      group by device_id, item_id, pieces having count(*) = 1
-    ),
-    named as (
-      select is_new, coalesce(
-        (select ${unitLabelSql} || ' (' || imei1 || ')' from device where shop_id = ${shop} and id = device_id),
-        (select pieces || ' × ' || ${itemLabelSql} from item where shop_id = ${shop} and id = item_id)
-      ) as name
-      from changed
-    ),
-    summary as (
-      select is_new, concat_ws(' … ', min(name), nullif(max(name), min(name))) as text from named group by is_new
-    )
-    update ${billTable} set goods_before = was, goods_after = becomes
+  oldId: string,
+  newId: string,
+): Promise<NewSecurityEvent> {
+  const goodsSql = (billId: string) => sql`
+    select coalesce(
+      (select ${unitLabelSql} || ' (' || imei1 || ')' from device where shop_id = ${shop} and id = device_id),
+      (select pieces || ' × ' || ${itemLabelSql} from item where shop_id = ${shop} and id = item_id)
+    ) as name
     from (
-      select max(text) filter (where not is_new) as was, max(text) filter (where is_new) as becomes from summary
-    ) change
-    where shop_id = ${shop} and id = ${newBillId} and was is distinct from becomes`)
+      select device_id, item_id, sum(${rawSql(billKinds[kind].pieces)}) as pieces from ${rawSql(kind)}_line
+      where shop_id = ${shop} and ${rawSql(kind)}_id = ${billId} and return_id is null and coalesce(device_id, item_id) is not null
+      group by device_id, item_id
+    ) line`
+  const readVersion = (id: string, otherId: string) =>
+    tx.one<BillVersion>(sql`
+      select no, void_reason, (select name from party where shop_id = ${shop} and id = party_id) as party, day, total_paisa, paid_paisa, (
+        select concat_ws(' … ', min(name), nullif(max(name), min(name))) from (${goodsSql(id)} except ${goodsSql(otherId)}) goods
+      ) as goods
+      from ${rawSql(kind)} where shop_id = ${shop} and id = ${id}`)
+  const previous = await readVersion(oldId, newId)
+  const edited = await readVersion(newId, oldId)
+  // If the total is the same, look at what was paid.
+  const amountColumn = previous.total_paisa === edited.total_paisa ? 'paid_paisa' : 'total_paisa'
+  const listFields = ({ party, day, goods, [amountColumn]: amount }: BillVersion) => ({
+    party,
+    day: formatDay(day),
+    goods,
+    amount: toRupees(amount),
+  })
+  return {
+    kind: 'void',
+    label: previous.party,
+    ref: previous.no,
+    reason: previous.void_reason,
+    ...describeEdit(listFields(previous), listFields(edited)),
+    amount_paisa: edited[amountColumn] - previous[amountColumn],
+    link: { type: billKinds[kind].document, id: oldId },
+  }
 }

@@ -9,10 +9,11 @@ import { joinSql, rawSql, sql, type Transaction } from '../core/database/databas
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { markVoided } from '../core/mark-voided.ts'
+import { saveSecurityEvents } from '../core/security-events.ts'
 import { checkNotVoided } from '../core/state-tokens.ts'
 import { deleteDebt, listPaymentBlockers } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
-import type { BillKind } from './bill-kinds.ts'
+import { type BillKind, billKinds } from './bill-kinds.ts'
 import { cancelBillMessages } from './bill-messages.ts'
 import type { CarriedReturns } from './carried-returns.ts'
 
@@ -95,6 +96,7 @@ export interface LiveBill {
   no: string
   at: Date
   party_id: string | null
+  party_name: string | null
   total_paisa: Paisa
   exchange_id: string | null
   user_id: string
@@ -112,6 +114,7 @@ export async function readLiveBill(
 ): Promise<LiveBill> {
   const row = await tx.read<LiveBill & { is_void: boolean; successor: string | null }>(sql`
     select id, no, at, party_id, total_paisa, exchange_id, user_id, paid_paisa, payment, cash_account_id, voided_at is not null as is_void,
+      (select name from party where shop_id = bill.shop_id and id = bill.party_id) as party_name,
       (select no from ${rawSql(kind)} where shop_id = bill.shop_id and replaces_id = bill.id) as successor
     from ${rawSql(kind)} bill where shop_id = ${shop} and id = ${id}`)
   const { is_void, successor, ...bill } = row
@@ -184,5 +187,17 @@ export async function reverseBill(
     update ${rawSql(kind)}_line set is_void = true
     where shop_id = ${asker.shop} and ${rawSql(kind)}_id = ${bill.id}`)
   await markVoided(tx, asker, kind, bill.id, reversal.reason)
+  // An edited bill is reported when its new version is saved.
+  if (reversal.cause === 'void')
+    await saveSecurityEvents(tx, asker, [
+      {
+        kind: 'void',
+        label: bill.party_name,
+        ref: bill.no,
+        reason: reversal.reason,
+        amount_paisa: -bill.total_paisa,
+        link: { type: billKinds[kind].document, id: bill.id },
+      },
+    ])
   return reversalResult
 }

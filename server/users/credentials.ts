@@ -4,6 +4,7 @@ import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, defineRoutes, shopStaff, signedIn } from '../core/http/requests.ts'
 import { queueMessage, readLastSentAt } from '../core/messages.ts'
+import { saveSecurityEvents } from '../core/security-events.ts'
 import { countOrRefuseAttempt } from './attempts.ts'
 import { consumeConfirmation } from './one-time-codes.ts'
 import { hashCredential } from './secrets.ts'
@@ -37,8 +38,13 @@ export const credentials = defineRoutes((on) => {
     await database.transaction((tx) => consumeConfirmation(tx, phone, 'reset', otp_token))
     const hash = await hashCredential(password)
     return database.transaction(async (tx) => {
-      const user = await tx.one<{ id: string }>(sql`select id from app_user where phone = ${phone}`)
+      const user = await tx.one<{ id: string; name: string; shops: string[] }>(sql`
+        select id, name, array(select shop_id from shop_member where user_id = app_user.id) as shops
+        from app_user where phone = ${phone}`)
       await setPassword(tx, user.id, hash, { by: 'code', agent: visitor.browser.agent })
+      const logged = { action: 'new_password', entity: 'user' }
+      for (const shop of user.shops)
+        await saveSecurityEvents(tx, { shop, user }, [{ kind: 'security', label: user.name, logged }])
       return signIn(tx, user.id, 'reset', visitor)
     })
   })

@@ -1,6 +1,15 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { addParty, enterItem, expectOk, sell } from '../../testing/goods.ts'
+import type { AuditSecurity } from '../../../contract/reports/audit-staff.ts'
+import {
+  addParty,
+  enterItem,
+  expectOk,
+  itemLine,
+  sell,
+  startStockedShop,
+  unitLine,
+} from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { type Database, sql } from './database.ts'
 import { migrate } from './migrations.ts'
@@ -19,6 +28,12 @@ async function openOlder() {
   await database.transaction(async (tx) => {
     await tx.run(sql`delete from migration where name < '225'`)
     await tx.run(sql`insert into migration (name) values ('001_people.sql'), ('221_set_offs.sql')`)
+    await tx.script(`
+      drop table if exists security_event;
+      alter table activity add if not exists of_user_id uuid, add if not exists paper_id uuid, add if not exists before_paisa bigint,
+        add if not exists was text, add if not exists becomes text, add if not exists counts_on date;
+      alter table sale add if not exists goods_before text, add if not exists goods_after text;
+      alter table purchase add if not exists goods_before text, add if not exists goods_after text`)
   })
   return database
 }
@@ -111,6 +126,26 @@ test('a bill that somebody has entered at the tax authority under release 1.2.0 
     await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids, settlement: 'refund' }))
     expect(await readState()).toMatchObject({ has_changed: true })
   }
+})
+
+test('the security list still has what happened before the update', async () => {
+  const { owner, phone, cable } = await startStockedShop()
+  await expectOk(owner.patch(`/devices/${phone.id}`, { asking_price: 44_000 }))
+  await sell(owner, { devices: [unitLine(phone, 39_000)], discount: 500, below_cost_ok: true })
+  await expectOk(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -2, note: 'Lost' }))
+  const sale = await sell(owner, { misc: [itemLine(cable, 1, 300)] })
+  await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'Never sold' }))
+  const readList = async () => {
+    const { rows } = (await owner.get('/shop-audit/security')).body as AuditSecurity
+    // Leave out the old stock: the migration lists all that was entered within one minute as one entry.
+    return rows
+      .filter(({ before }) => before !== 0)
+      .map(({ kind, label, before, after, amount }) => [kind, label, before, after, amount])
+      .sort()
+  }
+  const rows = await readList()
+  await migrate(await openOlder())
+  expect(await readList()).toEqual(rows)
 })
 
 test('an update of which one step fails changes nothing', async () => {

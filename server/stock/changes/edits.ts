@@ -92,7 +92,7 @@ async function changeAskingPrice(
     tx,
     asker,
     'asking_change',
-    { about: { entity: 'device' }, name: formatUnitName(unit), paisa: asking_paisa ?? 0 },
+    { entity: 'device', name: formatUnitName(unit), paisa: asking_paisa ?? 0 },
     approver,
   )
   const data = {

@@ -7,7 +7,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { readDevice } from '../devices.ts'
 import { applyUnitEvents, undoUnitMoves } from '../moves.ts'
-import { formatUnitName, readUnit } from '../units.ts'
+import { describeUnit, formatUnitName, readUnit } from '../units.ts'
 
 /** Routes that remove units from the stock without a sale: those entered by mistake, taken apart or missing. */
 export const writeOffs = defineRoutes((on) => {
@@ -41,6 +41,7 @@ export async function deleteOpeningUnit(
     entity: 'device',
     ref: formatUnitName(unit),
     amount_paisa: unit.cost_paisa,
+    security: { ...describeUnit(unit), kind: 'reversal', reason },
   })
 }
 
@@ -92,6 +93,7 @@ async function restoreMissingUnit(
     entity: 'device',
     ref: unitName,
     amount_paisa: unit.cost_paisa,
+    security: { ...describeUnit(unit), kind: 'reversal', reason: reversal.reason },
   })
   return readDevice(tx, asker.shop, id)
 }

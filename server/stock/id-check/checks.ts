@@ -146,7 +146,7 @@ async function skipIdCheck(
   const previousStatus = unit.verification_status
   // A unit that has passed already has no check to skip.
   if (previousStatus === 'pending' || previousStatus === 'flagged') {
-    await recordSkippedIdChecks(tx, asker, [id], reason)
+    await recordSkippedIdChecks(tx, asker, [unit], reason)
     await saveStatusInAllBranches(tx, asker, unit, {
       verification_status: previousStatus === 'pending' ? 'clear' : 'flagged',
       data: { override: true, reason },

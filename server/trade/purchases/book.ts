@@ -279,7 +279,7 @@ async function savePurchase(
     due_date: request.due_date ?? null,
   }
   await (replacedPurchase ? transferDebt(tx, asker, replacedPurchase, debt) : createDebt(tx, asker, debt))
-  await runPurchaseFollowUps(tx, asker, { ...bill, day })
+  await runPurchaseFollowUps(tx, asker, bill)
   return bill
 }
 

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import type { Activity } from '../../../contract/activity.ts'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
 import { type Paisa, toPaisa, toRupees, toRupeesOrNull } from '../../../contract/money.ts'
@@ -158,10 +157,8 @@ async function correctSeller(
     { ...bill, party_id: newSeller.id },
     {
       data: { field: 'seller', from: previousSeller.name, to: newSeller.name, reason },
-      // If the bill was paid in full, no khata's balance changes. Then leave the amount and the suppliers' names out of the log.
-      activityFields: unpaid
-        ? { amount_paisa: unpaid, textChange: { from: previousSeller.name, to: newSeller.name } }
-        : {},
+      // If the bill was paid in full, no khata's balance changes, and the owner needn't see it.
+      amount_paisa: unpaid || undefined,
       // A unit that the shop has sold and bought again since keeps the supplier of the later purchase.
       units: units.map((unit) => ({
         unit,
@@ -194,7 +191,7 @@ async function correctPaidAmount(
   await changeDebt(tx, asker, id, { difference_paisa: -difference, ...(due_date && { due_date }) })
   await bookCorrection(tx, asker, bill, {
     data: { field: 'paid', from: toRupees(bill.paid_paisa), to: paid_now, reason },
-    activityFields: { before_paisa: bill.paid_paisa, amount_paisa: toPaisa(paid_now) },
+    amount_paisa: -difference,
     units: (await listBoughtUnits(tx, asker.shop, id)).map((unit) => ({ unit })),
     journalLines,
   })
@@ -241,7 +238,7 @@ async function correctPrice(
   else await changeDebt(tx, asker, bill.id, { difference_paisa: difference })
   await bookCorrection(tx, asker, bill, {
     data: { field: 'cost', from: toRupees(line.price), to: cost, reason },
-    activityFields: { before_paisa: line.price, amount_paisa: toPaisa(cost) },
+    amount_paisa: -difference,
     units: [{ unit, changes: { cost_paisa: unit.cost_paisa + difference } }],
     journalLines,
   })
@@ -282,7 +279,8 @@ async function changePaid(
 
 interface Correction {
   data: { field: keyof typeof correctionMemos; from: string | number; to: string | number; reason: string }
-  activityFields: Pick<Activity, 'amount_paisa' | 'before_paisa' | 'textChange'>
+  /** What the owner's security list shows. Absent: the correction isn't listed there. */
+  amount_paisa: Paisa | undefined
   units: Pick<UnitEvent, 'unit' | 'changes'>[]
   journalLines: JournalLine[]
 }
@@ -292,7 +290,7 @@ async function bookCorrection(
   tx: Transaction,
   asker: Asker,
   bill: PurchaseBill,
-  { data, activityFields, units, journalLines }: Correction,
+  { data, amount_paisa, units, journalLines }: Correction,
 ) {
   const day = await chooseBookingDay(tx, asker.shop, bill.day)
   const document = { type: 'purchase', id: bill.id, no: bill.no } as const
@@ -311,9 +309,18 @@ async function bookCorrection(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'purchase',
-    documentId: bill.id,
     ref: bill.no,
-    ...activityFields,
+    ...(amount_paisa && {
+      amount_paisa: Math.abs(amount_paisa),
+      security: {
+        kind: 'reversal',
+        before: data.from,
+        after: data.to,
+        reason: data.reason,
+        amount_paisa,
+        link: { type: 'purchase', id: bill.id },
+      },
+    }),
   })
 }
 

@@ -56,7 +56,6 @@ export async function voidPurchase(
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'purchase',
-    documentId: id,
     ref: no,
     amount_paisa: total_paisa,
   })

@@ -115,7 +115,6 @@ async function planReturnDeletion(
     await logActivity(tx, asker, {
       action: 'void',
       entity: billKinds[kind].document,
-      documentId: bill_id,
       ref: no,
       amount_paisa,
     })
@@ -129,7 +128,7 @@ async function correctReason(
   asker: Asker,
   { id, ...reasonFields }: RequestTo<'PATCH /returns/:id'>,
 ) {
-  const { no, kind, bill_id } = await readLiveReturn(tx, asker.shop, id)
+  const { no, kind } = await readLiveReturn(tx, asker.shop, id)
   if (Object.values(reasonFields).some((value) => value !== undefined))
     await tx.run(
       sql`update bill_return set ${setClause(reasonFields)} where shop_id = ${asker.shop} and id = ${id}`,
@@ -137,7 +136,6 @@ async function correctReason(
   await logActivity(tx, asker, {
     action: 'update',
     entity: billKinds[kind].document,
-    documentId: bill_id,
     ref: no,
   })
   return readReturnRecord(tx, asker.shop, id)

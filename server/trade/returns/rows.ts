@@ -158,7 +158,6 @@ export async function saveReturn(
   await logActivity(tx, asker, {
     action: 'return',
     entity: billKinds[kind].document,
-    documentId: bill.id,
     ref: no,
     amount_paisa,
   })
@@ -170,6 +169,7 @@ export interface LiveReturn {
   no: string
   kind: BillKind
   bill_id: string
+  party_name: string | null
   at: Date
   amount_paisa: Paisa
   to_khata_paisa: Paisa
@@ -183,6 +183,7 @@ export async function readLiveReturn(tx: Transaction, shop: string, id: string):
   const row = await tx.read<LiveReturn & { is_void: boolean; successor: string | null }>(sql`
     select id, no, kind, coalesce(sale_id, purchase_id) as bill_id, at, amount_paisa, to_khata_paisa, user_id,
       voided_at is not null as is_void,
+      (select name from party where shop_id = back.shop_id and id = back.party_id) as party_name,
       (select max(no) from bill_return where shop_id = back.shop_id and replaces_id = back.id) as successor
     from bill_return back where shop_id = ${shop} and id = ${id}`)
   const { is_void, successor, ...liveReturn } = row

@@ -504,7 +504,7 @@ test('the owner reads of a bill that moves to another khata, also where free mon
   const reason = 'Typed wrong'
   await expectOk(manager.post(`/sales/${sale.id}/customer`, { party_id: sana.id, reason }))
   await expectOk(manager.post(`/purchases/${bought.id}/party`, { party_id: friend.id, reason }))
-  expect((await owner.get('/shop-audit/security?kind=renamed')).body.rows).toMatchObject([
+  expect((await owner.get('/shop-audit/security?kind=reversal')).body.rows).toMatchObject([
     { label: bought.no, before: 'Hall Road', after: 'A friend', amount: 9_000 },
     { label: sale.no, before: 'Ali', after: 'Sana', amount: 2_700 },
   ])

@@ -96,14 +96,13 @@ async function removeGoodsFromStock(
   // An edit with the same reason doesn't record the skipped ID check again.
   const linesRecordedBeforeEdit =
     previousSale?.override_reason === request.override_reason ? previousSale?.lines : []
-  const uncheckedUnitIds = unitLines.flatMap((line) =>
+  const uncheckedUnits = unitLines.flatMap((line) =>
     isIdCheckSkipped(line) &&
     !linesRecordedBeforeEdit?.some((recordedLine) => recordedLine.device_id === line.device_id)
-      ? line.device_id
+      ? line.unit
       : [],
   )
-  if (uncheckedUnitIds.length)
-    await recordSkippedIdChecks(tx, asker, uncheckedUnitIds, request.override_reason!)
+  if (uncheckedUnits.length) await recordSkippedIdChecks(tx, asker, uncheckedUnits, request.override_reason!)
   await handOverBoxItems(
     tx,
     asker.shop,

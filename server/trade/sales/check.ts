@@ -65,7 +65,8 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   const { shop } = asker
   const at = options.replacedBill?.at ?? asker.at
   const day = shopDay(at)
-  const party = request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null
+  const customer = request.party_id ? await readKhata(tx, shop, request.party_id) : null
+  const party = customer?.id ?? null
   const previousSale = options.replacedBill && (await readPreviousSale(tx, shop, options.replacedBill.id))
   const units = await readUnitLines(tx, asker, request, options.loanedUnitId)
   const otherLines = await readOtherLines(tx, shop, request, previousSale)
@@ -109,6 +110,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
     at,
     day,
     party,
+    party_name: customer?.name ?? null,
     units,
     otherLines: costedLines,
     plannedMoves: movePlan,
@@ -261,13 +263,13 @@ interface PricedLine extends Offer {
 function listPricedLines(totals: SaleTotals, units: UnitLine[], otherLines: CostedLine[]): PricedLine[] {
   const lines = [
     ...units.map(({ unit, asking_paisa }) => ({
-      about: { entity: 'device' as const },
+      entity: 'device' as const,
       name: formatUnitName(unit),
       lowest_paisa: asking_paisa ?? 0,
       cost_paisa: unit.cost_paisa,
     })),
     ...otherLines.map(({ item, description, qty, cost_paisa }) => ({
-      about: { entity: 'accessory' as const },
+      entity: 'accessory' as const,
       name: item?.label ?? description,
       lowest_paisa: qty * (item?.min_price_paisa ?? 0),
       cost_paisa,

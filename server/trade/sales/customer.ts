@@ -75,10 +75,15 @@ async function changeCustomer(
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'invoice',
-    documentId: id,
     ref: sale.no,
     amount_paisa: unpaid || sale.total_paisa,
-    // Log the names of the two customers only if udhaar has moved from one khata to the other.
-    textChange: unpaid ? { from: previousCustomerName, to: newCustomer.name } : undefined,
+    // The owner should see it only if udhaar has moved from one khata to the other.
+    security: unpaid > 0 && {
+      kind: 'reversal',
+      before: previousCustomerName,
+      after: newCustomer.name,
+      reason,
+      link: { type: 'invoice', id },
+    },
   })
 }

@@ -238,9 +238,11 @@ test('a salesman who tries prices is not told by which goods he is refused, and 
     'pin_required',
   ])
 
-  const { rows, counts } = (await owner.get('/shop-audit/security?kind=price_refused')).body
-  expect(counts.price_refused).toBe(2)
-  expect(rows.map((row: { after: number }) => row.after).sort()).toEqual([0.01, 39_999])
+  const log = (await owner.get(`/staff-activity/${salesman.id}/log`)).body
+  expect(log).toMatchObject([
+    { action: 'price_refused', amount: 0.01 },
+    { action: 'price_refused', amount: 39_999 },
+  ])
 })
 
 test('a flagged phone leaves only with the owner and a reason, and what is reserved only with its customer', async () => {

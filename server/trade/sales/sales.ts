@@ -64,7 +64,6 @@ export async function voidSale(
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'invoice',
-    documentId: id,
     ref: no,
     amount_paisa: total_paisa,
   })

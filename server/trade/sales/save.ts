@@ -6,6 +6,7 @@ import { makerColumns } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
+import { saveSecurityEvents } from '../../core/security-events.ts'
 import { createDebt, type NewDebt } from '../../money/debts.ts'
 import { payFromKhata } from '../../money/lending.ts'
 import { bookPayment } from '../../money/payments.ts'
@@ -15,6 +16,7 @@ import { type BookedBill, runSaleFollowUps } from '../after-bills.ts'
 import { type BillOptions, insertBill } from '../bills.ts'
 import { carryReturnedLines, returnedToKhataPaisa, transferDebt } from '../carried-returns.ts'
 import type { CheckedSale, UnitLine } from './check.ts'
+import { listPriceEvents } from './price-events.ts'
 
 /** Saves a sale after its goods were moved and its journal entry was posted. */
 export async function saveSale(
@@ -100,6 +102,7 @@ export async function saveSale(
         (shop_id, sale_id, rest_paisa, months, monthly_paisa, due_day, first_due, guarantor_name, guarantor_phone, guarantor_cnic)
       values (${shop}, ${id}, ${plan.rest_paisa}, ${plan.months}, ${plan.monthly_paisa}, ${plan.due_day}, ${plan.first_due},
         ${plan.guarantor_name}, ${plan.guarantor_phone}, ${plan.guarantor_cnic})`)
+  await saveSecurityEvents(tx, asker, listPriceEvents(sale, bill, lines))
   await runSaleFollowUps(tx, asker, bill)
   return bill
 }

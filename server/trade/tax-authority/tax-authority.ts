@@ -175,7 +175,6 @@ async function requeueBill(tx: Transaction, asker: Asker, id: string) {
   await logActivity(tx, asker, {
     action: 'report',
     entity: 'invoice',
-    documentId: submission.invoice_id,
     ref: submission.invoice_no,
   })
   return submission

@@ -4,11 +4,10 @@ import {
   type SecurityEvent,
   SecurityKind,
 } from '../../../../contract/reports/audit-staff.ts'
-import { joinSql, sql, type Transaction } from '../../../core/database/database.ts'
+import { emptySql, sql, type Transaction } from '../../../core/database/database.ts'
 import { defineRoutes, owner } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
-import { type Period, readAuditPeriod, readInChunks } from '../../figures/periods.ts'
-import { securityQueries } from './security/queries.ts'
+import { type Period, readAuditPeriod, timestampInPeriodSql } from '../../figures/periods.ts'
 
 /** Lists every record that changed a price or broke a rule, and flags users who have too many of them. */
 export const auditSecurity = defineRoutes((on) => {
@@ -25,26 +24,13 @@ export async function readSecurityEvents(
   period: Period,
   { kind, maxRows = 500 }: { kind?: SecurityKind | undefined; maxRows?: number },
 ): Promise<AuditSecurity> {
-  const securityCounts = await countSecurityEvents(tx, shop, period)
-  const shownKinds = securityKinds.filter(
-    (eventKind) => securityCounts.counts[eventKind] && (!kind || eventKind === kind),
-  )
-  if (!shownKinds.length) return { ...securityCounts, rows: [] }
-
-  const queriesByKind = securityQueries(shop, period)
-  const events: SecurityEvent[] = []
-  // Read each kind of record with a statement of its own, so that other requests get their turn in between.
-  for (const eventKind of shownKinds)
-    events.push(
-      ...(await tx.list<SecurityEvent>(sql`
-        select ${eventKind}::text as kind, label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at,
-          coalesce(to_json(was), to_json(before)) as before, coalesce(to_json(becomes), to_json(after)) as after,
-          reason, approved_by, rupees(amount_paisa) as amount, link, logged
-        from (select * from (${queriesByKind[eventKind]}) source order by at desc limit ${maxRows}) event
-        order by event.at desc, ref, label`)),
-    )
-  const rows = events.sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0)).slice(0, maxRows)
-  return { ...securityCounts, rows }
+  const rows = await tx.list<SecurityEvent>(sql`
+    select kind, coalesce(label, ref, '') as label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at,
+      before, after, reason, approved_by, rupees(amount_paisa) as amount, link, logged
+    from security_event
+    where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} ${kind ? sql`and kind = ${kind}` : emptySql}
+    order by security_event.at desc, ref, label limit ${maxRows}`)
+  return { ...(await countSecurityEvents(tx, shop, period)), rows }
 }
 
 /**
@@ -65,19 +51,15 @@ export async function countSecurityEvents(
     void: 3,
     bypass: audit_prefs.bypass_min,
     pin_wrong: 3,
-    price_refused: 5,
   }
-  const chunkCounts = await readInChunks(period, (chunk) => {
-    const queriesByKind = securityQueries(shop, chunk)
-    const countQueries = securityKinds.map(
-      (kind) =>
-        sql`select ${kind}::text as kind, user_id, count(*) from (${queriesByKind[kind]}) source group by user_id`,
-    )
-    return tx.list<{ kind: SecurityKind; user_id: string; user_name: string; count: number }>(sql`
-      select kind, user_id, name as user_name, count
-      from (${joinSql(countQueries, ' union all ')}) counted join app_user on app_user.id = user_id`)
-  })
-  const eventCounts = chunkCounts.flat().sort((a, b) => a.user_name.localeCompare(b.user_name))
+  const eventCounts = await tx.list<{
+    kind: SecurityKind
+    user_id: string
+    user_name: string
+    count: number
+  }>(sql`
+    select kind, user_id, name as user_name, count(*) from security_event join app_user on app_user.id = user_id
+    where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} group by kind, user_id, name order by name`)
 
   const sumCounts = (rows: typeof eventCounts) => sumOf(rows, (row) => row.count)
   const countByKind = (rows: typeof eventCounts): AuditSecurity['counts'] =>
