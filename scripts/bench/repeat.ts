@@ -4,7 +4,7 @@ import { rawSql, sql, type Transaction } from '../../server/core/database/databa
 const tradeTables = `
   party item own_barcode item_batch item_movement item_price_change device device_event device_accessory id_check_skip
   purchase purchase_line sale sale_line bill_model bill_return bill_return_line installment_plan repair_job repair_part repair_log
-  lab_trip payment debt allocation cover expense day_close journal_entry journal_line ledger_day activity message attendance`
+  lab_trip payment debt settlement expense day_close journal_entry journal_line ledger_day activity message attendance`
   .trim()
   .split(/\s+/)
 

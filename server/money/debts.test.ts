@@ -82,8 +82,8 @@ test.each<{
     },
   },
   {
-    story: 'later money could still pay a bill',
-    open: 2_000,
+    story: 'later money was for no bill',
+    open: 3_000,
     adjustable: 4_000,
     async happens(ali) {
       await addDocument(shop, 'invoice', ali.id, 4_000)
@@ -131,7 +131,7 @@ test.each([
     expect([first.unallocated, await open()]).toEqual([0, [0, 400]])
     expect([(await ali.pay(direction, 450)).unallocated, await open()]).toEqual([50, [0, 0]])
     await shop.owner.post(`/payments/${first.id}/void`, { reason })
-    expect(await open()).toEqual([50, 500])
+    expect(await open()).toEqual([500, 100])
     // They were somebody else's, whom his money doesn't help.
     const sana = await meet()
     for (const document of documents.toReversed()) await document.move(sana.id)
@@ -159,19 +159,6 @@ test.each([
     expect(await bill.open()).toBe(2_000)
   },
 )
-
-test('advances that went both ways pay bills of both ways, and no more on one side than on the other', async () => {
-  const ali = await meet()
-  await ali.pay('in', 5_000)
-  await ali.pay('out', 3_000)
-  await addDocument(shop, 'invoice', ali.id, 9_000)
-  await addDocument(shop, 'purchase', ali.id, 1_000)
-  expect((await ali.lending()).settle).toEqual({
-    in: { amount: 2_000 },
-    out: { amount: 0 },
-    both: { amount: 1_000 },
-  })
-})
 
 test('a bill knows what paid it later; given to another party it frees that money', async () => {
   const [ali, sana] = [await meet(), await meet()]
@@ -215,33 +202,32 @@ test.each([
 })
 
 test.each([
-  { type: 'invoice', other: 'purchase', ofRepair: 'repair' },
-  { type: 'purchase', other: 'invoice', ofRepair: 'lab' },
+  { type: 'invoice', ofRepair: 'repair' },
+  { type: 'purchase', ofRepair: 'lab' },
 ] as const)(
   'the credit of a returned $type pays the other open bills, and they owe again when it is gone',
-  async ({ type, other, ofRepair }) => {
+  async ({ type, ofRepair }) => {
     const ali = await meet()
     const returned = await addDocument(shop, type, ali.id, 0)
     const documents = [
       returned,
       await addDocument(shop, type, ali.id, 3_000),
       await addDocument(shop, type, ali.id, 4_000),
-      await addDocument(shop, other, ali.id, 900),
     ]
     const open = () => Promise.all(documents.map((document) => document.open()))
 
     await returned.change(-5_000)
-    expect(await open()).toEqual([0, 0, 2_000, 900])
+    expect(await open()).toEqual([0, 0, 2_000])
     await returned.change(1_500)
-    expect(await open()).toEqual([0, 0, 3_500, 900])
+    expect(await open()).toEqual([0, 0, 3_500])
     await documents[1]!.close()
     documents.splice(1, 1)
-    expect(await open()).toEqual([0, 500, 900])
+    expect(await open()).toEqual([-3_000, 3_500])
     await returned.change(-1_500)
     documents.push(await addDocument(shop, ofRepair, ali.id, 400))
-    expect(await open()).toEqual([-600, 0, 900, 0])
+    expect(await open()).toEqual([-600, 0, 0])
     await returned.change(5_000)
-    expect(await open()).toEqual([0, 4_000, 900, 400])
+    expect(await open()).toEqual([0, 4_000, 400])
   },
 )
 
@@ -273,173 +259,6 @@ test.each([
   }
 })
 
-test('of two returns that the same cash had paid off one is undone: it pays off more of the other, and a bill owes that again', async () => {
-  for (const [type, back] of bothWays) {
-    const ali = await meet()
-    const documents = [
-      await addDocument(shop, type, ali.id, 0),
-      await addDocument(shop, type, ali.id, 0),
-      await addDocument(shop, type, ali.id, 5_000),
-    ]
-    const [first, second] = documents
-    const open = () => Promise.all(documents.map((document) => document.open()))
-    await ali.pay(back, 1_000, forNoBill)
-    await first!.change(-600)
-    await second!.change(-2_000)
-    expect(await open()).toEqual([0, 0, 3_400])
-    await first!.change(600)
-    expect(await open()).toEqual([0, 0, 4_000])
-    await first!.change(-600)
-    expect(await open()).toEqual([0, 0, 3_400])
-    await second!.change(2_000)
-    expect(await open()).toEqual([0, 0, 5_000])
-  }
-})
-
-test('a payment that is deleted at once leaves every bill as it was, where credits and cash went both ways', async () => {
-  const ali = await meet()
-  const bills = [
-    await addDocument(shop, 'invoice', ali.id, 100),
-    await addDocument(shop, 'invoice', ali.id, 700),
-    await addDocument(shop, 'purchase', ali.id, 300),
-  ]
-  const open = () => Promise.all(bills.map((bill) => bill.open()))
-  await ali.pay('out', 300, forNoBill)
-  const returned = await addDocument(shop, 'invoice', ali.id, 500)
-  await ali.pay('in', 700, forNoBill)
-  await returned.change(-600)
-  bills.push(await addDocument(shop, 'invoice', ali.id, 600))
-  expect(await open()).toEqual([100, 700, 300, 600])
-  const { id } = await ali.pay('in', 600)
-  await shop.owner.post(`/payments/${id}/void`, { reason })
-  expect(await open()).toEqual([100, 700, 300, 600])
-})
-
-test('money that was taken yesterday without a connection and is deleted at once leaves a credit beside a charge as it was', async () => {
-  const ali = await meet()
-  const bill = await addDocument(shop, 'purchase', ali.id, 0)
-  await ali.pay('out', 700, forNoBill)
-  await bill.change(-400)
-  // The money that he was given pays it.
-  const charge = await addDocument(shop, 'lab', ali.id, 300)
-  const open = () => Promise.all([bill.open(), charge.open()])
-  expect(await open()).toEqual([-400, 0])
-  const yesterday = { 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() }
-  const late = { party_id: ali.id, direction: 'in', amount: 800, ...forNoBill }
-  const { id } = (await shop.owner.post('/payments', late, yesterday)).body
-  expect(await open()).toEqual([0, 0])
-  await shop.owner.post(`/payments/${id}/void`, { reason })
-  expect(await open()).toEqual([-400, 0])
-})
-
-test('a credit that had paid a bill pays it again when older cash is entered late and deleted, whatever was handed out since', async () => {
-  for (const [type, back] of bothWays) {
-    const ali = await meet()
-    const returned = await addDocument(shop, type, ali.id, 0)
-    const bill = await addDocument(shop, type, ali.id, 1_000)
-    const open = () => Promise.all([returned.open(), bill.open()])
-    await returned.change(-1_000)
-    await ali.pay(back, 300, forNoBill)
-    expect(await open()).toEqual([0, 0])
-    const yesterday = { 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() }
-    const late = { party_id: ali.id, direction: back, amount: 1_000, ...forNoBill }
-    const { id } = (await shop.owner.post('/payments', late, yesterday)).body
-    expect(await open()).toEqual([0, 1_000])
-    await shop.owner.post(`/payments/${id}/void`, { reason })
-    expect(await open()).toEqual([0, 0])
-  }
-})
-
-test('a credit of that time pays a bill whose payment is deleted, and the cash that was handed out for it is owed', async () => {
-  const ali = await meet()
-  const [bill, returned] = [
-    await addDocument(shop, 'invoice', ali.id, 1_000),
-    await addDocument(shop, 'invoice', ali.id, 0),
-  ]
-  const paid = await ali.pay('in', 1_000)
-  await returned.change(-1_000)
-  const cash = await ali.pay('out', 1_000, forNoBill)
-  await shop.owner.post(`/payments/${paid.id}/void`, { reason })
-  await edit(cash.id, 1_000)
-  expect([await bill.open(), await returned.open()]).toEqual([0, 0])
-  expect(await ali.pay('in', 1_500)).toMatchObject({ unallocated: 500, party_balance_after: -500 })
-})
-
-test('a payment writes only what credits now pay differently, because a dealer can have years of returns', async () => {
-  const ali = await meet()
-  const { database } = await testApp()
-  const bills = [
-    await addDocument(shop, 'invoice', ali.id, 0),
-    await addDocument(shop, 'invoice', ali.id, 0),
-    await addDocument(shop, 'invoice', ali.id, 300),
-    await addDocument(shop, 'invoice', ali.id, 200),
-  ]
-  await bills[0]!.change(-300)
-  await bills[1]!.change(-100)
-  const listCreditUses = () =>
-    database.snapshot((tx) =>
-      tx.list<{ id: number; document_id: string; rupees: number }>(sql`
-        select id, document_id, rupees(amount_paisa) as rupees from credit_use
-        where document_id = any(${bills.map(({ id }) => id)}::uuid[]) order by id`),
-    )
-  const creditUses = await listCreditUses()
-  expect(creditUses).toMatchObject([
-    { document_id: bills[2]!.id, rupees: 300 },
-    { document_id: bills[3]!.id, rupees: 100 },
-  ])
-  await ali.pay('in', 50)
-  expect(await listCreditUses()).toEqual(creditUses)
-  await bills[1]!.change(-50)
-  expect((await listCreditUses())[0]).toEqual(creditUses[0])
-  expect(await Promise.all(bills.map((bill) => bill.open()))).toEqual([0, 0, 0, 0])
-})
-
-test('money that was kept for a bill repays len-den when a return has paid the bill instead, and its receipt says so', async () => {
-  const ali = await meet()
-  const returned = await addDocument(shop, 'invoice', ali.id, 0)
-  const bill = await addDocument(shop, 'invoice', ali.id, 5_000)
-  const lent = await ali.pay('out', 4_000, lending)
-  const paid = await ali.pay('in', 4_000, forNoBill)
-  expect((await ali.lending()).lending).toBe(4_000)
-  await returned.change(-5_000)
-  expect([await bill.open(), (await ali.lending()).lending]).toEqual([0, 0])
-  expect((await shop.owner.get(`/payments/${paid.id}/receipt`)).body).toContain(`Len-den ${lent.no}`)
-})
-
-test('a return is saved also where the money that would pay its credit off goes back to the bill that the credit pays', async () => {
-  const ali = await meet()
-  const returned = await addDocument(shop, 'invoice', ali.id, 0)
-  await ali.pay('out', 500, lending)
-  const bill = await addDocument(shop, 'invoice', ali.id, 500)
-  await ali.pay('in', 700, forNoBill)
-  await ali.pay('out', 300, forNoBill)
-  await returned.change(-300)
-  expect([await returned.open(), await bill.open()]).toEqual([0, 200])
-})
-
-test('money that was handed out pays back a credit, and only the rest of the credit pays a bill', async () => {
-  const ali = await meet()
-  await ali.pay('out', 50_000, forNoBill)
-  const bill = await addDocument(shop, 'invoice', ali.id, 100_000)
-  const returned = await addDocument(shop, 'invoice', ali.id, 0)
-  await ali.pay('in', 50_000, forNoBill)
-  await ali.pay('out', 131_000, lending)
-  await returned.change(-100_001)
-  expect([await returned.open(), await bill.open()]).toEqual([0, 49_999])
-})
-
-test('free money is adjusted at once also where paying a bill would free more of it a rupee at a time', async () => {
-  const ali = await meet()
-  const bill = await addDocument(shop, 'invoice', ali.id, 99_999)
-  await ali.pay('out', 99_999, lending)
-  await ali.pay('in', 100_000, forNoBill)
-  await ali.pay('out', 100_000, forNoBill)
-  await ali.pay('in', 99_999, lending)
-  const { total } = (await shop.owner.post(`/payments/settle/${ali.id}`, {})).body
-  expect(total).toBeGreaterThan(0)
-  expect(await bill.open()).toBe(99_999 - total)
-})
-
 test.each([{ typed: 35_000 }, { typed: 350 }])(
   'a payment of 3,500 that was typed as $typed and put right has paid what is due, and then what is promised for later',
   async ({ typed }) => {
@@ -465,6 +284,17 @@ test.each([20_000, 200])(
   },
 )
 
+test('money for a chosen repair pays that one, and not an older one', async () => {
+  const ali = await meet()
+  const repairs = [
+    await addDocument(shop, 'repair', ali.id, 500),
+    await addDocument(shop, 'repair', ali.id, 700),
+  ]
+  const chosen = [{ document_type: 'repair', document_id: repairs[1]!.id, amount: 700 }]
+  expect((await ali.pay('in', 700, { allocations: chosen })).unallocated).toBe(0)
+  expect(await Promise.all(repairs.map((repair) => repair.open()))).toEqual([500, 0])
+})
+
 test('money for a repair that was typed as too little and is put right pays the repair, and no bill', async () => {
   const ali = await meet()
   const phone = await addDocument(shop, 'invoice', ali.id, 40_000)
@@ -473,7 +303,7 @@ test('money for a repair that was typed as too little and is put right pays the 
   expect([await phone.open(), await repair.open()]).toEqual([40_000, 0])
 })
 
-test('a credit and free money pay the oldest bill first, a payment first pays what is due', async () => {
+test('a credit and a payment pay what is due, and "Adjust" pays the oldest bill first', async () => {
   const ali = await meet()
   const soon = addDays(shopDay(new Date()), 9)
   const returned = await addDocument(shop, 'invoice', ali.id, 0)
@@ -483,10 +313,10 @@ test('a credit and free money pay the oldest bill first, a payment first pays wh
   ]
   const open = () => Promise.all(bills.map((bill) => bill.open()))
   await returned.change(-1_000)
-  expect(await open()).toEqual([3_000, 3_000])
+  expect(await open()).toEqual([4_000, 2_000])
   await ali.pay('in', 1_500, forNoBill)
   await shop.owner.post(`/payments/settle/${ali.id}`, {})
-  expect(await open()).toEqual([1_500, 3_000])
+  expect(await open()).toEqual([2_500, 2_000])
   await ali.pay('in', 3_500)
   expect(await open()).toEqual([1_000, 0])
 })

@@ -2,15 +2,16 @@ import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
 import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, splitInWholeRupees, toRupees } from '../../contract/money.ts'
-import { rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
+import { cancelOutdatedMessages } from '../core/messages.ts'
 import { shopDaySql } from '../core/periods.ts'
-import { undoCreditUses, undoOverpayment, undoSettlements } from './allocations.ts'
-import { recalculateFreeMoney } from './recalculate.ts'
+import type { DebtType } from './open-debts.ts'
+import { payFromKhata, payWithPayment, takeBackSettlements, takeBackUsedCredits } from './settlements.ts'
 
 /*
  * Debts: what is owed on each document. Whoever posts a document to a khata must also change its debt here, because a khata's
- * balance is always the sum of its debts and its free money.
+ * balance is always the sum of its debts.
  */
 
 /** The direction of the payments that settle each type of debt: `in` when the party owes, `out` when the shop owes. */
@@ -25,21 +26,41 @@ export type NewDebt = {
   /** What the document adds to the khata: its total minus what was paid immediately. Negative if more was paid than the total. */
   amount_paisa: Paisa
   due_date?: Day | null
-} & ({ type: keyof typeof directionByType } | { type: 'opening_balance'; direction: Direction })
+} & (
+  | { type: keyof typeof directionByType }
+  | { type: Exclude<DebtType, keyof typeof directionByType>; direction: Direction }
+)
 
 /**
  * Opens the debt of a new document. Every document with a party needs one, even if it is paid in full: a later return can leave a
  * credit on it.
  */
 export async function createDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
-  const { document, amount_paisa: amount } = debt
-  const direction = debt.type === 'opening_balance' ? debt.direction : directionByType[debt.type]
-  await tx.run(sql`
-    insert into debt (shop_id, document_type, document_id, document_no, party_id, direction, day, created_at, amount_paisa,
-      due_date, credit_since)
-    values (${asker.shop}, ${debt.type}, ${document.id}, ${document.no}, ${debt.party}, ${direction}, ${debt.day ?? asker.day},
-      ${asker.at}, ${amount}, ${debt.due_date ?? null}, ${amount < 0 ? asker.at : null})`)
-  if (amount !== 0) await recalculateFreeMoney(tx, asker.shop, debt.party)
+  await insertDebt(tx, asker, debt)
+  if (!debt.amount_paisa) return
+  await settleChange(tx, asker, debt.party)
+  // An old balance waits for "Adjust", because a user can enter it long after the money that is meant for it.
+  if (debt.type !== 'opening_balance')
+    await payFromKhata(tx, asker, debt.party, debt.document.id, { isNew: true })
+}
+
+/** Saves a debt without paying it from the khata. `payments.ts` decides itself what a payment pays. */
+export const insertDebt = (
+  tx: Transaction,
+  { shop, day, at }: Pick<Asker, 'shop' | 'day' | 'at'>,
+  debt: NewDebt,
+) =>
+  tx.run(sql`
+    insert into debt (shop_id, document_type, document_id, document_no, party_id, direction, day, created_at, amount_paisa, due_date)
+    values (${shop}, ${debt.type}, ${debt.document.id}, ${debt.document.no}, ${debt.party},
+      ${'direction' in debt ? debt.direction : directionByType[debt.type]}, ${debt.day ?? day}, ${at}, ${debt.amount_paisa},
+      ${debt.due_date ?? null})`)
+
+/** Call this after the khata has changed. `changedId`: a document that the khata pays if it can. */
+export async function settleChange(tx: Transaction, asker: Asker, partyId: string, changedId?: string) {
+  await cancelOutdatedMessages(tx, asker.shop, partyId)
+  await takeBackUsedCredits(tx, asker.shop, partyId)
+  if (changedId) await payFromKhata(tx, asker, partyId, changedId)
 }
 
 /**
@@ -52,36 +73,39 @@ export async function replaceDebt(
   oldDocumentId: string,
   debt: NewDebt,
 ): Promise<Paisa> {
-  const { shop, at } = asker
-  const { document, day, amount_paisa: amount, due_date = null } = debt
-  const previousDebt = await findDebt(tx, shop, oldDocumentId)
+  const previousDebt = await findDebt(tx, asker.shop, oldDocumentId)
   if (previousDebt?.party_id !== debt.party) {
     await deleteDebt(tx, asker, oldDocumentId)
     await createDebt(tx, asker, debt)
-    return amount
+    return debt.amount_paisa
   }
-  await undoCreditUses(tx, shop, oldDocumentId)
-  const { settled_paisa } = await tx.one<{ settled_paisa: Paisa }>(sql`
-    insert into debt (shop_id, document_type, document_id, document_no, party_id, direction, day, created_at, amount_paisa,
-      settled_paisa, covered_paisa, due_date, credit_since)
-    select shop_id, document_type, ${document.id}, ${document.no}, party_id, direction, ${day ?? asker.day}, created_at, ${amount},
-      settled_paisa, covered_paisa, ${due_date}, case when amount_paisa < settled_paisa then credit_since else ${at} end
-    from debt where shop_id = ${shop} and document_id = ${oldDocumentId} returning settled_paisa`)
-  for (const [table, column] of [
-    ['allocation', 'document_id'],
-    ['cover', 'document_id'],
-    ['set_off', 'receivable_id'],
-    ['set_off', 'payable_id'],
-  ] as const)
-    await tx.run(sql`
-      update ${rawSql(table)} set ${rawSql(column)} = ${document.id} where shop_id = ${shop} and ${rawSql(column)} = ${oldDocumentId}`)
-  await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${oldDocumentId}`)
-  const paidByCredits = previousDebt.settled_paisa - settled_paisa
-  const unneededCredits = Math.max(0, Math.min(paidByCredits, previousDebt.settled_paisa - amount))
-  const reduction = previousDebt.amount_paisa - amount - unneededCredits
-  const dueReduction = await undoOverpayment(tx, shop, document.id, reduction)
-  if (amount || previousDebt.amount_paisa || settled_paisa) await recalculateFreeMoney(tx, shop, debt.party)
-  return previousDebt.due_paisa - dueReduction
+  await rewriteDebt(tx, asker, oldDocumentId, debt)
+  const { due_paisa, credit_paisa } = (await findDebt(tx, asker.shop, debt.document.id))!
+  // An edit uses the customer's money only if it leaves more unpaid than before.
+  if (debt.amount_paisa || previousDebt.amount_paisa)
+    await settleChange(
+      tx,
+      asker,
+      debt.party,
+      due_paisa > previousDebt.due_paisa ? debt.document.id : undefined,
+    )
+  return due_paisa - credit_paisa + previousDebt.credit_paisa
+}
+
+/** Turns the debt of an edited document into that of its new version. What it no longer needs is free again, the latest first. */
+export async function rewriteDebt(
+  tx: Transaction,
+  { shop, day: today }: Asker,
+  oldDocumentId: string,
+  { document, day = today, amount_paisa: amount, due_date = null }: NewDebt,
+) {
+  const { direction, excess_paisa } = await tx.one<{ direction: Direction; excess_paisa: Paisa }>(sql`
+    update debt set document_id = ${document.id}, document_no = ${document.no}, day = ${day}, amount_paisa = ${amount}, due_date = ${due_date}
+    from debt previous
+    where debt.shop_id = ${shop} and debt.document_id = ${oldDocumentId} and previous.shop_id = ${shop} and previous.document_id = ${oldDocumentId}
+    returning debt.direction, least(debt.credit_paisa, previous.amount_paisa - debt.amount_paisa) as excess_paisa`)
+  const isPaymentSql = direction === 'in' ? sql`debit_id = ${document.id}` : sql`credit_id = ${document.id}`
+  await takeBackSettlements(tx, shop, excess_paisa, isPaymentSql)
 }
 
 interface DebtChange {
@@ -97,44 +121,52 @@ interface DebtChange {
  */
 export async function changeDebt(tx: Transaction, asker: Asker, documentId: string, change: DebtChange) {
   const { difference_paisa = 0, due_date } = change
-  const { party_id } = await tx.one<{ party_id: string }>(sql`
-    update debt set amount_paisa = amount_paisa + ${difference_paisa},
-      due_date = ${due_date === undefined ? sql`due_date` : due_date},
-      credit_since = case
-        when amount_paisa < settled_paisa or exists (select from credit_use where shop_id = debt.shop_id and credit_id = debt.document_id)
-        then credit_since else ${asker.at}
-      end
-    where shop_id = ${asker.shop} and document_id = ${documentId} returning party_id`)
-  if (difference_paisa !== 0) await recalculateFreeMoney(tx, asker.shop, party_id)
+  const { shop } = asker
+  const { party_id, direction, credit_paisa } = await tx.one<Debt & { direction: Direction }>(sql`
+    update debt set amount_paisa = amount_paisa + ${difference_paisa}, due_date = ${due_date === undefined ? sql`due_date` : due_date}
+    where shop_id = ${shop} and document_id = ${documentId} returning party_id, direction, credit_paisa`)
+  if (!difference_paisa) return
+  if (direction === 'out' && credit_paisa) {
+    // If the shop owes less for a phone that had paid the seller's bill, the bill is owed again.
+    const hasPaidBillSql = sql`credit_id = ${documentId} and debit_id not in (select id from payment where shop_id = ${shop} and party_id = ${party_id})`
+    await takeBackSettlements(tx, shop, credit_paisa, hasPaidBillSql)
+  }
+  await settleChange(tx, asker, party_id, credit_paisa ? documentId : undefined)
 }
 
 /**
  * Moves a debt to another party, because the document was entered for the wrong one. What the first party had paid on the
- * document becomes that party's free money again.
+ * document is that party's money again.
  */
 export async function moveDebt(tx: Transaction, asker: Asker, documentId: string, newPartyId: string) {
-  const previousDebt = await tx.one<{ party_id: string }>(sql`
-    select party_id from debt where shop_id = ${asker.shop} and document_id = ${documentId}`)
-  if (previousDebt.party_id === newPartyId) return
-  await undoCreditUses(tx, asker.shop, documentId)
-  await undoSettlements(tx, asker.shop, { documentId })
-  // Delete the document's covers here, because `recalculateFreeMoney` can miss them once the debt belongs to another party.
-  await tx.run(sql`delete from cover where shop_id = ${asker.shop} and document_id = ${documentId}`)
+  const { party_id } = (await findDebt(tx, asker.shop, documentId))!
+  if (party_id === newPartyId) return
   await tx.run(sql`
-    update debt set party_id = ${newPartyId}, covered_paisa = 0 where shop_id = ${asker.shop} and document_id = ${documentId}`)
-  for (const partyId of [previousDebt.party_id, newPartyId])
-    await recalculateFreeMoney(tx, asker.shop, partyId)
+    delete from settlement where shop_id = ${asker.shop} and ${documentId} in (debit_id, credit_id, made_by)`)
+  await tx.run(sql`
+    update debt set party_id = ${newPartyId} where shop_id = ${asker.shop} and document_id = ${documentId}`)
+  await settleChange(tx, asker, party_id)
+  await settleChange(tx, asker, newPartyId, documentId)
 }
 
-/** Deletes the debt of a voided or replaced document, if there is one. The money that had paid this debt is free again. */
+/** Deletes the debt of a voided document, if there is one. What had paid it is free again. */
 export async function deleteDebt(tx: Transaction, asker: Asker, documentId: string) {
-  await undoCreditUses(tx, asker.shop, documentId)
-  const debt = await findDebt(tx, asker.shop, documentId)
-  if (!debt) return
-  await undoSettlements(tx, asker.shop, { documentId })
-  await tx.run(sql`delete from debt where shop_id = ${asker.shop} and document_id = ${documentId}`)
+  const paymentIds = await tx.list<{ id: string }>(sql`
+    select payment.id from settlement join payment on payment.shop_id = settlement.shop_id and payment.id = made_by
+    where settlement.shop_id = ${asker.shop} and ${documentId} in (debit_id, credit_id) and made_by <> ${documentId} and not has_purpose
+    group by payment.id, day, payment.at order by day, payment.at`)
+  await tx.run(sql`
+    insert into undone_repayment (shop_id, lending_id, amount_paisa, at, undone_at)
+    select debt.shop_id, document_id, settlement.amount_paisa, at, ${asker.at}
+    from settlement join debt on debt.shop_id = settlement.shop_id and document_id in (debit_id, credit_id) and document_type = 'lending'
+    where settlement.shop_id = ${asker.shop} and ${documentId} in (debit_id, credit_id, made_by)`)
+  const debt = await tx.find<{ party_id: string; has_moved: boolean }>(sql`
+    delete from debt where shop_id = ${asker.shop} and document_id = ${documentId}
+    returning party_id, amount_paisa <> 0 or settled_paisa <> 0 as has_moved`)
   // If the bill was paid in full at the counter, the khata hasn't changed.
-  if (debt.amount_paisa || debt.settled_paisa) await recalculateFreeMoney(tx, asker.shop, debt.party_id)
+  if (!debt?.has_moved) return
+  await settleChange(tx, asker, debt.party_id)
+  for (const { id } of paymentIds) await payWithPayment(tx, asker, debt.party_id, id)
 }
 
 interface Debt {
@@ -152,29 +184,24 @@ export const findDebt = (tx: Transaction, shop: string, documentId: string) =>
     select party_id, amount_paisa, settled_paisa, due_paisa, credit_paisa, due_date from debt
     where shop_id = ${shop} and document_id = ${documentId}`)
 
-/** SQL for the rows of `laterPayments` in which one document has paid another. The parameters are names of tables and columns. */
-const paidByDocumentSql = (table: string, paidColumn: string, payingColumn: string) => sql`
-  select part.shop_id, part.${rawSql(paidColumn)}, null, part.amount_paisa, false, false, true, paying.document_id, document_no,
-    ${shopDaySql(sql`part.at`)}, part.at, 'other', false, part.amount_paisa
-  from ${rawSql(table)} part join debt paying on paying.shop_id = part.shop_id and paying.document_id = part.${rawSql(payingColumn)}`
-
 /**
- * SQL for what was paid on documents after they were made, with one row for each part of a payment. `is_cover`: free money paid
- * this part automatically. On a sale or purchase, such a row pays back the bill's credit, not the bill. `is_document`: another
- * document has paid this part, with its credit or as a set-off. Then `payment_id` and `no` are those of that document.
+ * SQL for what was paid on documents after they were made, with one row for each settlement. `made_by`: the document that has
+ * caused it. `is_document`: another document has paid this part. Then `payment_id` and `no` are those of that document.
  */
 export const laterPayments = sql`(
-  select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover, false as is_document,
-    payment.id as payment_id, payment.no, payment.day, payment.at, payment.method, payment.is_lending, payment.amount_paisa as whole_paisa
+  select part.shop_id, part.document_id, device_id, part.amount_paisa, made_by, payment.id is null as is_document,
+    paying.document_id as payment_id, paying.document_no as no, coalesce(payment.day, ${shopDaySql(sql`part.at`)}) as day,
+    coalesce(payment.at, part.at) as at, coalesce(method, 'other') as method, paying.document_type = 'lending' as is_lending,
+    coalesce(payment.amount_paisa, part.amount_paisa) as whole_paisa
   from (
-    select shop_id, document_id, payment_id, device_id, amount_paisa, adjusted, false as is_cover from allocation
+    select shop_id, debit_id as document_id, credit_id as paying_id, 'in' as direction, device_id, amount_paisa, made_by, at from settlement
     union all
-    select shop_id, document_id, payment_id, null, amount_paisa, false, true from cover
+    select shop_id, credit_id, debit_id, 'out', device_id, amount_paisa, made_by, at from settlement
   ) part
-  join payment on payment.shop_id = part.shop_id and payment.id = part.payment_id
-  union all ${paidByDocumentSql('credit_use', 'document_id', 'credit_id')}
-  union all ${paidByDocumentSql('set_off', 'receivable_id', 'payable_id')} where part.amount_paisa > 0
-  union all ${paidByDocumentSql('set_off', 'payable_id', 'receivable_id')} where part.amount_paisa > 0
+  -- Leave out what the document's own credit has paid.
+  join debt paid on paid.shop_id = part.shop_id and paid.document_id = part.document_id and paid.direction = part.direction
+  join debt paying on paying.shop_id = part.shop_id and paying.document_id = paying_id
+  left join payment on payment.shop_id = part.shop_id and payment.id = paying_id
 )`
 
 /** Lists the payments that prevent a bill from being deleted, replaced or moved to another party. */
@@ -191,7 +218,7 @@ export async function listPaymentBlockers(
   }>(sql`
     select payment_id, no, is_lending, case when is_lending then sum(amount_paisa) else max(whole_paisa) end::bigint as amount_paisa
     from ${laterPayments} later
-    where shop_id = ${shop} and document_id = ${documentId} and not is_cover and not is_document and (is_lending or not adjusted)
+    where shop_id = ${shop} and document_id = ${documentId} and not is_document and (is_lending or made_by = payment_id)
     group by payment_id, no, is_lending order by min(day), no`)
   return payments.map(({ payment_id, no, is_lending, amount_paisa }) => ({
     code: is_lending ? 'khata_adjusted' : 'later_payment',

@@ -15,14 +15,12 @@ export interface KhataPayment {
 /** Lists where the money came from that these sales took from the khata, such as an advance or an old balance. */
 export const listKhataPayments = (tx: Transaction, shop: string, saleIds: string[]) =>
   tx.list<KhataPayment>(sql`
-    select sale.id as sale_id, source, sum(part.amount_paisa)::bigint as paisa
+    select part.document_id as sale_id, source, sum(part.amount_paisa)::bigint as paisa
     from ${laterPayments} part
-    join sale on sale.shop_id = part.shop_id and sale.id = part.document_id
-    left join debt paying on is_document and paying.shop_id = part.shop_id and paying.document_id = part.payment_id
+    left join debt paying on paying.shop_id = part.shop_id and paying.document_id = part.payment_id
     left join purchase on purchase.shop_id = part.shop_id and purchase.id = paying.document_id
     cross join lateral (
       select case
-        when is_lending then 'lending'
         when not is_document then 'advance'
         when purchase.exchange_id is not null then 'exchange'
         when exists (
@@ -33,11 +31,8 @@ export const listKhataPayments = (tx: Transaction, shop: string, saleIds: string
         else 'repair'
       end as source
     ) described
-    where part.shop_id = ${shop} and part.document_id = any(${saleIds}::uuid[]) and not is_cover
-      -- Count only money that was on the customer's khata when he bought. Don't compare the time of the set-off itself: an edit
-      -- of the sale can save it anew, with a later time.
-      and case when not is_document then part.at when paying.direction = 'out' then paying.created_at else paying.credit_since end <= sale.at
-    group by sale.id, source order by source`)
+    where part.shop_id = ${shop} and part.document_id = any(${saleIds}::uuid[]) and made_by = part.document_id
+    group by part.document_id, source order by source`)
 
 const createKhataWords = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })
 
@@ -58,7 +53,6 @@ export const khataSourceNames = {
   exchange: createKhataWords('From your exchange', 'Exchange se', 'ایکسچینج سے'),
   invoice: createKhataWords('From your earlier bill', 'Pichle bill se', 'پچھلے بل سے'),
   repair: createKhataWords('From your repair', 'Repair se', 'مرمت سے'),
-  lending: createKhataWords('From your len-den', 'Len-den se', 'لین دین سے'),
 }
 
 /** The English words on the khata, where "you" could be the shop or the customer. */
@@ -70,7 +64,6 @@ const neutralEnglishNames: Record<keyof typeof khataSourceNames, string> = {
   exchange: 'from the exchange',
   invoice: 'from an earlier bill',
   repair: 'from a repair',
-  lending: 'from len-den',
 }
 
 // Without this word, "from the old balance" could be read as a debt that the bill has taken over.

@@ -1,11 +1,12 @@
 import { addDays, type Day, daysBetween } from '../../contract/days.ts'
 import type {
+  Direction,
   LendingDue,
   LendingEntry,
   LendingSummary,
   SettleResult,
 } from '../../contract/ledger/payments.ts'
-import { type Paisa, toRupees } from '../../contract/money.ts'
+import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -13,10 +14,9 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
-import { saveAllocations, sumAmounts } from './allocations.ts'
-import { latestPossibleTime, planBillSettlement, type SettlementPlan } from './free-money.ts'
-import { readFreeMoney, recalculateFreeMoney } from './recalculate.ts'
-import { saveSetOff } from './set-offs.ts'
+import { changeDebt, settleChange } from './debts.ts'
+import { isDocument, listOpenDebts, type OpenDebt } from './open-debts.ts'
+import { type Settlement, saveSettlements, settle } from './settlements.ts'
 
 /** Len-den: money lent or borrowed without a bill. It is repaid by len-den in the other direction, or by a normal payment. */
 export const lending = defineRoutes((on) => {
@@ -32,11 +32,11 @@ async function readLending(
 ): Promise<LendingSummary> {
   const { balance_paisa } = await readKhata(tx, asker.shop, partyId)
   const lendingSums = await sumLending(tx, asker.shop, partyId)
-  const settlementPlan = await planSettlement(tx, asker, partyId)
+  const openBills = await planSettlement(tx, asker.shop, partyId)
   const entries = await tx.list<LendingEntry>(sql`
     select id, no, day as date, notes, direction, rupees(amount_paisa) as amount, rupees(open_paisa) as open, due_date,
       case when voided_at is null then 'posted' else 'voided' end as status, ${paymentTokenSql} as payment_token
-    from payment where shop_id = ${asker.shop} and party_id = ${partyId} and is_lending
+    from ${lendingEntries} where shop_id = ${asker.shop} and party_id = ${partyId}
     order by day desc, at desc, no desc`)
   const earliestDue = findEarliestDue(entries, asker.day, balance_paisa > 0)
   return {
@@ -45,9 +45,9 @@ async function readLending(
     borrowed: toRupees(lendingSums.borrowed_paisa),
     bills: toRupees(balance_paisa - lendingSums.open_paisa),
     settle: {
-      in: { amount: toRupees(sumAmounts(settlementPlan.in)) },
-      out: { amount: toRupees(sumAmounts(settlementPlan.out)) },
-      both: { amount: toRupees(sumAmounts(settlementPlan.setOffs)) },
+      in: { amount: sumSettled(openBills, 'in') },
+      out: { amount: sumSettled(openBills, 'out') },
+      both: { amount: sumSettled(openBills, 'both') },
     },
     due: earliestDue && {
       ...earliestDue,
@@ -56,6 +56,12 @@ async function readLending(
     entries,
   }
 }
+
+/** SQL for a table of all len-den entries, with what is still open of each (`open_paisa`). */
+export const lendingEntries = sql`(
+  select payment.*, coalesce(due_paisa, 0) as open_paisa
+  from payment left join debt on debt.shop_id = payment.shop_id and document_id = payment.id where is_lending
+) payment`
 
 /** SQL for the state token of a saved payment. It contains only the due date, because any other edit saves a new payment. */
 export const paymentTokenSql = stateTokenSql(sql`json_build_array(payment.due_date)`)
@@ -66,7 +72,7 @@ export const sumLending = (tx: Transaction, shop: string, partyId: string) =>
     select coalesce(sum(amount_paisa) filter (where direction = 'out'), 0)::bigint as lent_paisa,
       coalesce(sum(amount_paisa) filter (where direction = 'in'), 0)::bigint as borrowed_paisa,
       coalesce(sum(case direction when 'out' then open_paisa else -open_paisa end), 0)::bigint as open_paisa
-    from payment where shop_id = ${shop} and party_id = ${partyId} and is_lending and voided_at is null`)
+    from ${lendingEntries} where shop_id = ${shop} and party_id = ${partyId} and voided_at is null`)
 
 /** The earliest date on which open len-den must be returned. A party that owes the shop nothing in total is never late. */
 function findEarliestDue(
@@ -90,8 +96,8 @@ function findEarliestDue(
 }
 
 /**
- * Pays the party's open bills with the free money on its khata, and with what the shop owes the party. No money moves, and the
- * khata's balance stays the same.
+ * Pays the party's open bills with everything on its khata that can pay them: money of either side, len-den too, and what the shop
+ * owes the party. No money moves, and the khata's balance stays the same.
  */
 async function settleOpenBills(
   tx: Transaction,
@@ -99,51 +105,40 @@ async function settleOpenBills(
   { party_id }: RequestTo<'POST /payments/settle/:party_id'>,
 ): Promise<SettleResult> {
   const party = await readKhata(tx, asker.shop, party_id)
-  const settlementPlan = await planSettlement(tx, asker, party.id)
-  await saveSettlement(tx, asker.shop, party.id, settlementPlan)
-  const total = sumAmounts([...settlementPlan.in, ...settlementPlan.out, ...settlementPlan.setOffs])
+  const settlements = await planSettlement(tx, asker.shop, party.id)
+  await saveSettlements(tx, asker, party.id, settlements)
+  await settleChange(tx, asker, party.id)
+  const total = sumOf(settlements, ({ amount_paisa }) => amount_paisa)
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
 }
 
-async function saveSettlement(
-  tx: Transaction,
-  shop: string,
-  partyId: string,
-  settlementPlan: SettlementPlan,
-) {
-  const allocations = [...settlementPlan.in, ...settlementPlan.out]
-  if (!allocations.length && !settlementPlan.setOffs.length) return
-  for (const allocation of allocations)
-    await saveAllocations(tx, shop, allocation.payment_id, [{ ...allocation, adjusted: true }])
-  for (const setOff of settlementPlan.setOffs) await saveSetOff(tx, shop, setOff)
-  await recalculateFreeMoney(tx, shop, partyId)
+/** Plans what "Adjust" sets against each other. Len-den pays only documents. */
+async function planSettlement(tx: Transaction, shop: string, partyId: string) {
+  const openDebts = await listOpenDebts(tx, shop, partyId)
+  const select = (direction: Direction, isWanted: (debt: OpenDebt) => boolean) =>
+    openDebts.filter((debt) => debt.direction === direction && isWanted(debt))
+  const isLending = ({ type }: OpenDebt) => type === 'lending'
+  return [
+    ...settle(
+      select('in', (debt) => !isLending(debt)),
+      select('out', (debt) => !isLending(debt)),
+    ),
+    ...settle(select('in', isDocument), select('out', isLending)),
+    ...settle(select('out', isDocument), select('in', isLending)),
+  ]
 }
 
-/**
- * Pays a new bill with what the shop owes the customer in any way except len-den, unless an older bill needs it.
- * `Party.bills_balance` tells the counter how much that is.
- */
-export async function payFromKhata(tx: Transaction, { shop }: Asker, partyId: string, billId: string) {
-  const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
-  const amountsWithNewBillLast = khataAmounts.map((amount) =>
-    amount.id === billId ? { ...amount, existsSince: latestPossibleTime } : amount,
+/** `in`: money of the party that pays its bills. `out`: money of the shop that pays the shop's. `both`: the rest. */
+function sumSettled(settlements: Settlement[], source: keyof LendingSummary['settle']) {
+  const findSource = (settlement: Settlement) => {
+    const [money, ...others] = [settlement.paying, settlement.paid].filter((debt) => !isDocument(debt))
+    if (!money || others.length) return 'both'
+    return money.direction === 'out' ? 'in' : 'out'
+  }
+  return toRupees(
+    sumOf(settlements, (settlement) => (findSource(settlement) === source ? settlement.amount_paisa : 0)),
   )
-  const settlementPlan = planBillSettlement(amountsWithNewBillLast, { usesLending: false })
-  await saveSettlement(tx, shop, partyId, {
-    in: settlementPlan.in.filter(({ document_id }) => document_id === billId),
-    out: [],
-    setOffs: settlementPlan.setOffs.filter(({ receivable_id }) => receivable_id === billId),
-  })
-}
-
-/** Plans which bills `settleOpenBills` would pay, and from which free money. */
-async function planSettlement(tx: Transaction, { shop }: Asker, partyId: string) {
-  const hasDebts = await tx.find(sql`
-    select 1 as yes from debt
-    where shop_id = ${shop} and party_id = ${partyId} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
-  const khataAmounts = hasDebts ? (await readFreeMoney(tx, shop, partyId)).khataAmounts : []
-  return planBillSettlement(khataAmounts, { usesLending: true })
 }
 
 async function changeLendingDueDate(
@@ -152,9 +147,10 @@ async function changeLendingDueDate(
   { id, due_date }: RequestTo<'PATCH /payments/:id/due-date'>,
 ) {
   const lendingEntry = await tx.read<{ no: string; party_id: string; open_paisa: Paisa }>(sql`
-    select no, party_id, open_paisa from payment where shop_id = ${asker.shop} and id = ${id} and is_lending`)
+    select no, party_id, open_paisa from ${lendingEntries} where shop_id = ${asker.shop} and id = ${id}`)
   if (lendingEntry.open_paisa === 0) throw new Refusal('lending_closed')
   await tx.run(sql`update payment set due_date = ${due_date} where shop_id = ${asker.shop} and id = ${id}`)
+  await changeDebt(tx, asker, id, { due_date })
   await cancelOutdatedMessages(tx, asker.shop, lendingEntry.party_id)
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: lendingEntry.no })
 }
@@ -174,7 +170,7 @@ export const countDueLending = (tx: Transaction, shop: string, today: Day) =>
     from (
       select count(*) filter (where direction = 'in') as we_owe, sum(open_paisa) filter (where direction = 'in') as we_owe_paisa,
         least(coalesce(sum(open_paisa) filter (where direction = 'out' and due_date < ${today}), 0), balance_paisa) as late_paisa
-      from payment join party on party.shop_id = payment.shop_id and party.id = party_id
+      from ${lendingEntries} join party on party.shop_id = payment.shop_id and party.id = party_id
       where payment.shop_id = ${shop} and open_paisa > 0 and due_date is not null and due_date <= ${addDays(today, 3)}
       group by party.id, balance_paisa
     ) due`)

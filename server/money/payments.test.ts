@@ -5,7 +5,6 @@ import type { Purchase } from '../../contract/trade/purchases.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addParty, aSale, buy, enterItem, expectOk, itemLine, sell } from '../testing/goods.ts'
 import { newPhoneNumber, startShop, type TestShop } from '../testing/shop.ts'
-import { replayFreeMoney } from './free-money.ts'
 
 const today = () => shopDay(new Date())
 let shop: TestShop
@@ -305,15 +304,6 @@ test('a return date holds while something is open, and only who owes is reminded
     'lending_closed',
   )
   expect((await owner.get(`/delete-check/lending/${entry.id}`)).body).toEqual({ ok: true, blockers: [] })
-})
-
-test('money that came back closes the oldest len-den first', () => {
-  const entries = [
-    { id: 'a', direction: 'out', kind: 'lending', paisa: 500 },
-    { id: 'b', direction: 'out', kind: 'lending', paisa: 300 },
-    { id: 'c', direction: 'in', kind: 'lending', paisa: 600 },
-  ] as const
-  expect(replayFreeMoney([...entries]).openLendings).toEqual(new Map([['b', 200]]))
 })
 
 test('the customer gets a message with his new balance when the owner wants that', async () => {

@@ -29,20 +29,10 @@ import { dayInPeriodSql } from '../core/periods.ts'
 import { describeEdit } from '../core/security-events.ts'
 import { checkNotVoided, checkStateToken } from '../core/state-tokens.ts'
 import { distinguishingDetailSql } from '../parties/parties.ts'
-import {
-  type Allocation,
-  capAllocations,
-  listAllocations,
-  listOpenBills,
-  type RequestedAllocation,
-  resolveEditedBills,
-  saveAllocations,
-  undoSettlements,
-} from './allocations.ts'
 import { cancelReceiptMessage, queueReceiptMessage } from './customer-messages.ts'
-import { planAllocations } from './free-money.ts'
+import { deleteDebt, insertDebt, laterPayments, type NewDebt, rewriteDebt, settleChange } from './debts.ts'
 import { paymentTokenSql } from './lending.ts'
-import { readFreeMoney, recalculateFreeMoney } from './recalculate.ts'
+import { type ChosenDebt, payWithPayment, type Settlement } from './settlements.ts'
 
 export const payments = defineRoutes((on) => {
   on.get('/payments', { who: shopStaff }, listPayments)
@@ -60,7 +50,7 @@ function addPayment(tx: Transaction, asker: Asker, request: RequestTo<'POST /pay
     amount_paisa: toPaisa(request.amount),
     details: request.payment,
     notes: request.notes,
-    requestedAllocations: request.allocations?.map((part) => ({
+    chosenDebts: request.allocations?.map((part) => ({
       ...part,
       amount_paisa: toPaisa(part.amount),
     })),
@@ -76,7 +66,7 @@ interface NewPayment {
   details?: PaymentDetails | null
   notes?: string | null
   /** The bills that the payment is for. Absent: the payment goes to what is due first. Empty: to no bill. */
-  requestedAllocations?: RequestedAllocation[]
+  chosenDebts?: ChosenDebt[]
   /** Present for len-den, with the date on which the money is to be returned. */
   lending?: { due_date: Day | null }
 }
@@ -89,15 +79,8 @@ export async function bookPayment(
 ): Promise<PaymentResult> {
   const { direction, amount_paisa: amount, lending } = request
   const party = await readKhata(tx, asker.shop, request.party)
-  const bills = lending ? [] : await listOpenBills(tx, asker.shop, party.id, direction)
-  const chooseAllocations = () =>
-    request.requestedAllocations
-      ? resolveEditedBills(tx, asker.shop, request.requestedAllocations)
-      : planAutomaticAllocations(tx, asker, party.id, { direction, paisa: amount })
-  const allocations = bills.length ? capAllocations(amount, await chooseAllocations(), bills) : []
-
-  const cash_account_id = await findOrCreateCashAccount(tx, asker.shop, asker.day, request.details)
-  const payment = await saveAndPostPayment(tx, asker, party, {
+  const chosenDebts = request.chosenDebts && (await resolveEditedBills(tx, asker.shop, request.chosenDebts))
+  const record: PaymentRecord = {
     no: await allocateDocumentNumber(tx, asker.shop, 'payment', 'PAY'),
     direction,
     is_lending: Boolean(lending),
@@ -105,13 +88,15 @@ export async function bookPayment(
     day: asker.day,
     at: asker.at,
     details: request.details ?? null,
-    cash_account_id,
+    cash_account_id: await findOrCreateCashAccount(tx, asker.shop, asker.day, request.details),
     notes: request.notes ?? null,
     due_date: lending?.due_date ?? null,
-    has_purpose: request.requestedAllocations !== undefined,
-  })
-  await saveAllocations(tx, asker.shop, payment.id, allocations)
-  const { advances } = await recalculateFreeMoney(tx, asker.shop, party.id)
+    has_purpose: chosenDebts !== undefined,
+  }
+  const payment = await saveAndPostPayment(tx, asker, party, record)
+  await insertDebt(tx, asker, describeDebt(party, payment, record))
+  await settleChange(tx, asker, party.id)
+  const { settlements, rest } = await payWithPayment(tx, asker, party.id, payment.id, chosenDebts)
   await logActivity(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amount_paisa: amount })
   if (direction === 'in') await queueReceiptMessage(tx, asker.shop, party.id, payment)
 
@@ -120,32 +105,53 @@ export async function bookPayment(
     no: payment.no,
     amount: toRupees(amount),
     // What is paid on a purchase can be the cost of a phone.
-    allocations: direction === 'in' || canManage(asker) ? sumByDocument(allocations) : [],
-    unallocated: toRupees(advances.get(payment.id) ?? 0),
+    allocations: direction === 'in' || canManage(asker) ? sumByDocument(settlements) : [],
+    unallocated: toRupees(rest),
     party_balance_after: toRupees(party.balance_paisa + (direction === 'out' ? amount : -amount)),
   }
 }
 
-/** Chooses the bills for a payment if the user chose none. `payment.id`: the saved payment to which `paisa` was added. */
-async function planAutomaticAllocations(
-  tx: Transaction,
-  { shop, day }: Asker,
-  partyId: string,
-  payment: { id?: string; direction: Direction; paisa: Paisa },
-) {
-  const { khataAmounts } = await readFreeMoney(tx, shop, partyId)
-  const amountsBefore = khataAmounts.map((amount) =>
-    amount.id === payment.id ? { ...amount, paisa: amount.paisa - payment.paisa } : amount,
-  )
-  return planAllocations(amountsBefore, payment, day)
+/** A payment is a debt of the side that got the money, until it has paid something. */
+const describeDebt = (
+  party: Khata,
+  document: { id: string; no: string },
+  { direction, is_lending, day, amount_paisa, due_date }: PaymentRecord,
+): NewDebt => ({
+  type: is_lending ? 'lending' : 'payment',
+  document,
+  party: party.id,
+  direction: direction === 'in' ? 'out' : 'in',
+  day,
+  amount_paisa,
+  due_date,
+})
+
+/**
+ * Replaces the ids of edited bills by those of their latest versions. A payment that was made offline, or on a page that was
+ * opened before the edit, still names the old version.
+ */
+async function resolveEditedBills(tx: Transaction, shop: string, chosenDebts: ChosenDebt[]) {
+  const latestVersions = await tx.list<{ old_id: string; document_id: string }>(sql`
+    with recursive edited as (
+      select id as old_id, id as document_id, 0 as edits from unnest(${chosenDebts.map((debt) => debt.document_id)}::uuid[]) id
+      union all
+      select old_id, next.id, edits + 1 from edited join lateral (
+        select id from sale where shop_id = ${shop} and replaces_id = document_id
+        union all select id from purchase where shop_id = ${shop} and replaces_id = document_id
+      ) next on true
+    )
+    select distinct on (old_id) old_id, document_id from edited order by old_id, edits desc`)
+  const latestIdByOldId = new Map(latestVersions.map(({ old_id, document_id }) => [old_id, document_id]))
+  return chosenDebts.map((debt) => ({ ...debt, document_id: latestIdByOldId.get(debt.document_id)! }))
 }
 
-/** Adds up allocations by document: one payment can have several for the same bill, for different phones or after an edit. */
-export function sumByDocument(allocations: Allocation[]): PaymentResult['allocations'] {
+/** What was paid on each document. One payment can pay several phones, or several installments, of the same bill. */
+function sumByDocument(settlements: Settlement[]): PaymentResult['allocations'] {
   const documents = new Map<string, { document_no: string; paisa: Paisa }>()
-  for (const { document_id, document_no, amount_paisa } of allocations) {
-    const paisa = amount_paisa + (documents.get(document_id)?.paisa ?? 0)
-    documents.set(document_id, { document_no, paisa })
+  for (const { paid, amount_paisa } of settlements) {
+    if (paid.type === 'payment' || paid.type === 'lending') continue
+    const paisa = amount_paisa + (documents.get(paid.id)?.paisa ?? 0)
+    documents.set(paid.id, { document_no: paid.no, paisa })
   }
   return [...documents].map(([document_id, { document_no, paisa }]) => ({
     document_id,
@@ -170,7 +176,7 @@ interface PaymentRecord {
   has_purpose: boolean
 }
 
-/** Saves a payment and posts it to its money account and the khata. The caller allocates it to bills. */
+/** Saves a payment and posts it to its money account and the khata. The caller pays debts with it. */
 async function saveAndPostPayment(
   tx: Transaction,
   asker: Asker,
@@ -228,8 +234,8 @@ const balanceChange = ({ direction, amount_paisa }: Pick<PaymentRecord, 'directi
   direction === 'out' ? amount_paisa : -amount_paisa
 
 /**
- * Voids a payment and saves a corrected one in its place. It pays the same bills, unless the user had chosen none and has changed
- * the amount.
+ * Voids a payment and saves a corrected one in its place. It pays the same bills. If the amount was raised, the rest does, too, or
+ * what is due if the user had chosen no bills.
  */
 async function correctPayment(
   tx: Transaction,
@@ -239,7 +245,6 @@ async function correctPayment(
   const { party, payment } = await readLivePayment(tx, asker.shop, id)
   checkStateToken(payment_token, payment.payment_token)
   const no = await allocateDocumentNumber(tx, asker.shop, 'payment', 'PAY')
-  const previousAllocations = await listAllocations(tx, asker.shop, id)
   const day = correction.date ?? payment.day
   const { reason } = correction
   const reversalResult = await reversePayment(tx, asker, payment, {
@@ -250,41 +255,21 @@ async function correctPayment(
   })
 
   const amount = toPaisa(correction.amount)
-  const correctedPayment = await saveAndPostPayment(
-    tx,
-    asker,
-    party,
-    {
-      ...payment,
-      no,
-      amount_paisa: amount,
-      day,
-      notes: correction.notes,
-      due_date: payment.is_lending ? (correction.due_date ?? null) : null,
-    },
-    { ...payment, reversalResult },
-  )
-  const { direction } = payment
-  const isAutomatic = !payment.is_lending && !payment.has_purpose
-  // If the user chose no bills, choose them anew for a lowered amount, and for a raised one only for what was added.
-  const keptAmount = !isAutomatic ? amount : amount < payment.amount_paisa ? 0 : payment.amount_paisa
-  const requestedAllocations = isAutomatic
-    ? previousAllocations
-    : // If the amount was raised, the rest pays the same bills, too.
-      [...previousAllocations, ...previousAllocations.map((part) => ({ ...part, amount_paisa: amount }))]
-  const bills = await listOpenBills(tx, asker.shop, party.id, direction)
-  const saveBills = (allocations: RequestedAllocation[]) =>
-    saveAllocations(tx, asker.shop, correctedPayment.id, allocations)
-  await saveBills(capAllocations(keptAmount, requestedAllocations, bills))
-  const addition = { id: correctedPayment.id, direction, paisa: amount - keptAmount }
-  if (addition.paisa) {
-    const allocations = await planAutomaticAllocations(tx, asker, party.id, addition)
-    // A bill that was paid later, out of free money, can still be deleted. Keep that when the bill is chosen again.
-    const wasPaidLater = ({ document_id }: RequestedAllocation) =>
-      previousAllocations.find((part) => part.document_id === document_id)?.adjusted ?? false
-    await saveBills(allocations.map((part) => ({ ...part, adjusted: wasPaidLater(part) })))
+  const record = {
+    ...payment,
+    no,
+    amount_paisa: amount,
+    day,
+    notes: correction.notes,
+    due_date: payment.is_lending ? (correction.due_date ?? null) : null,
   }
-  await recalculateFreeMoney(tx, asker.shop, party.id)
+  const correctedPayment = await saveAndPostPayment(tx, asker, party, record, { ...payment, reversalResult })
+  await rewriteDebt(tx, asker, id, describeDebt(party, correctedPayment, record))
+  await settleChange(tx, asker, party.id)
+  const chosenDebts = payment.has_purpose
+    ? await listChosenDebts(tx, asker.shop, correctedPayment.id)
+    : undefined
+  await payWithPayment(tx, asker, party.id, correctedPayment.id, chosenDebts)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'payment',
@@ -308,9 +293,9 @@ async function voidPayment(
   asker: Asker,
   { id, reason }: RequestTo<'POST /payments/:id/void'>,
 ) {
-  const { party, payment } = await readLivePayment(tx, asker.shop, id)
+  const { payment, party } = await readLivePayment(tx, asker.shop, id)
   await reversePayment(tx, asker, payment, { cause: 'void', reason })
-  await recalculateFreeMoney(tx, asker.shop, party.id)
+  await deleteDebt(tx, asker, id)
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'payment',
@@ -330,6 +315,12 @@ const describeVoidedPayment = (party: Khata, { id, no, amount_paisa }: StoredPay
     amount_paisa: -amount_paisa,
     link: { type: 'payment', id },
   }) as const
+
+/** The bills that the user had chosen for a payment, each with no limit. */
+const listChosenDebts = (tx: Transaction, shop: string, paymentId: string) =>
+  tx.list<ChosenDebt>(sql`
+    select document_id, device_id, max(whole_paisa) as amount_paisa from ${laterPayments} part
+    where shop_id = ${shop} and payment_id = ${paymentId} and made_by = payment_id group by document_id, device_id order by min(amount_paisa)`)
 
 /** Answers whether a payment can be deleted. The answer is always yes, but screens ask this before they delete any document. */
 async function checkPaymentDeletion(
@@ -360,12 +351,10 @@ async function readLivePayment(tx: Transaction, shop: string, id: string) {
   return { party: await readKhata(tx, shop, payment.party_id), payment }
 }
 
-/** Voids a payment: the bills that it paid are owed again, and its entries in the books are reversed. */
+/** Voids a payment, and reverses its entries in the books. The caller changes its debt. */
 async function reversePayment(tx: Transaction, asker: Asker, payment: StoredPayment, reversal: Reversal) {
   await cancelReceiptMessage(tx, asker.shop, payment.id)
-  await undoSettlements(tx, asker.shop, { paymentId: payment.id })
   const reversalResult = await reverseEntries(tx, asker, payment.id, reversal)
-  await tx.run(sql`update payment set open_paisa = 0 where shop_id = ${asker.shop} and id = ${payment.id}`)
   await markVoided(tx, asker, 'payment', payment.id, reversal.reason)
   return reversalResult
 }

@@ -19,9 +19,7 @@ import {
 } from '../core/documents/page-elements.ts'
 import { bilingualName, createPaper, type Text } from '../core/documents/paper.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { listAllocations } from './allocations.ts'
-import { sumByDocument } from './payments.ts'
-import { readFreeMoney } from './recalculate.ts'
+import type { DebtType } from './open-debts.ts'
 
 export const receipts = defineRoutes((on) => {
   on.get('/payments/:id/receipt', { who: shopStaff }, printReceipt)
@@ -112,57 +110,21 @@ async function listPaidDocuments(
   id: string,
   payment: PaymentRow,
 ): Promise<PaidDocument[]> {
-  if (payment.voided_at) return []
-  const freeMoney = await readFreeMoney(tx, shop, payment.party_id)
-  const paidDocuments = [
-    ...(await listPaidBills(tx, shop, id)),
-    ...(await listPaidCharges(tx, shop, id, freeMoney)),
-    ...listRepaidLendings(id, freeMoney),
-  ]
+  const paidDebts = await tx.list<{ type: DebtType; no: string; paisa: Paisa }>(sql`
+    select document_type as type, document_no as no, sum(part.amount_paisa)::bigint as paisa
+    from settlement part
+    join debt on debt.shop_id = part.shop_id and document_id = case when debit_id = ${id} then credit_id else debit_id end
+    where part.shop_id = ${shop} and made_by = ${id} and ${id} in (debit_id, credit_id)
+    group by document_type, document_no order by min(part.id)`)
+  const paidDocuments = paidDebts.map(({ type, no, paisa }) => ({
+    label: type === 'lending' ? { en: `Len-den ${no}`, ur: `لین دین ${no}` } : no,
+    paisa,
+  }))
   const remainingAmount = payment.amount_paisa - sumOf(paidDocuments, (part) => part.paisa)
   return paidDocuments.length && remainingAmount > 0
     ? [...paidDocuments, { label: { en: 'The khata', ur: 'کھاتہ' }, paisa: remainingAmount }]
     : paidDocuments
 }
-
-/** Lists the bills that the payment paid when it was made, without those that it paid later, out of free money (`adjusted`). */
-async function listPaidBills(tx: Transaction, shop: string, paymentId: string): Promise<PaidDocument[]> {
-  const allocations = (await listAllocations(tx, shop, paymentId)).filter(({ adjusted }) => !adjusted)
-  return sumByDocument(allocations).map((part) => ({ label: part.document_no, paisa: toPaisa(part.amount) }))
-}
-
-type FreeMoney = Awaited<ReturnType<typeof readFreeMoney>>
-
-/** Lists the repairs, labs' charges and credits that are older than the payment and that it has paid. */
-async function listPaidCharges(
-  tx: Transaction,
-  shop: string,
-  paymentId: string,
-  { khataAmounts, covers }: FreeMoney,
-): Promise<PaidDocument[]> {
-  const indexOf = (amountId: string) => khataAmounts.findIndex(({ id }) => id === amountId)
-  const earlierCovers = covers.filter(
-    (cover) => cover.payment_id === paymentId && indexOf(cover.document_id) < indexOf(paymentId),
-  )
-  const documentNumbers = await tx.list<{ id: string; no: string }>(sql`
-    select document_id as id, document_no as no from debt
-    where shop_id = ${shop} and document_id = any(${earlierCovers.map((cover) => cover.document_id)}::uuid[])`)
-  return earlierCovers.map((cover) => ({
-    label: documentNumbers.find((document) => document.id === cover.document_id)!.no,
-    paisa: cover.amount_paisa,
-  }))
-}
-
-const listRepaidLendings = (
-  paymentId: string,
-  { khataAmounts, lendingRepayments }: FreeMoney,
-): PaidDocument[] =>
-  lendingRepayments
-    .filter(({ payment_id }) => payment_id === paymentId)
-    .map(({ lending_id, amount_paisa }) => {
-      const { no } = khataAmounts.find(({ id }) => id === lending_id)!
-      return { label: { en: `Len-den ${no}`, ur: `لین دین ${no}` }, paisa: amount_paisa }
-    })
 
 /** The details of a payment that was not in cash, such as the bank and the reference. */
 export function describePaymentDetails(details: PaymentDetails | null): Figure[] {

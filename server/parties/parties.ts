@@ -38,8 +38,8 @@ export const parties = defineRoutes((on) => {
 
 /** A party's balance without money that the shop has borrowed. If it is negative, that much can pay the party's next bill. */
 export const billsBalancePaisaSql = sql`(balance_paisa + (
-  select coalesce(sum(open_paisa), 0)::bigint from payment
-  where payment.shop_id = party.shop_id and party_id = party.id and direction = 'in' and open_paisa > 0
+  select coalesce(sum(due_paisa), 0)::bigint from debt
+  where debt.shop_id = party.shop_id and party_id = party.id and document_type = 'lending' and direction = 'out' and due_paisa > 0
 ))`
 
 // The columns of the contract's `Party`.

@@ -4,9 +4,7 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
-import { deleteDebt, laterPayments } from '../money/debts.ts'
-import { replayFreeMoney } from '../money/free-money.ts'
-import { readFreeMoney } from '../money/recalculate.ts'
+import { deleteDebt } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import { describeLoweredBill, describeRepair, type Repair, readRepair, setRepairStatus } from './progress.ts'
 import { tripsWithLab } from './repair-sql.ts'
@@ -61,22 +59,17 @@ async function listRepairBlockers(tx: Transaction, shop: string, repair: Repair)
       rupees(greatest(final_cost_paisa, paid_now_paisa)) as amount, '/parties/' || lab.id as "to"
     from ${tripsWithLab} where trip.shop_id = ${shop} and job_id = ${repair.id} and final_cost_paisa + paid_now_paisa > 0
     union all
-    -- Refuse to cancel if the advance was already paid back through the khata: cancelling would pay it out a second time.
-    select 'later_payment', no, null, rupees(whole_paisa), '/payments?id=' || payment_id from ${laterPayments} later
-    where shop_id = ${shop} and document_id = ${repair.id} and not is_document
-    union all
-    select 'later_payment', no, null, rupees(amount_paisa), '/payments?id=' || id from payment
-    where shop_id = ${shop} and id = any(${await listAdvanceRefunds(tx, shop, repair)}::uuid[])`)
-}
-
-/** Only for a reopened repair: finds the payments with which the shop has already given the advance back. */
-async function listAdvanceRefunds(tx: Transaction, shop: string, { id, party_id, advance_paisa }: Repair) {
-  const wasGivenBack = await tx.find(sql`
-    select 1 as given from repair_job job join repair_log log on log.shop_id = job.shop_id and job_id = job.id
-    where job.shop_id = ${shop} and job.id = ${id} and closed_on is null and to_status in ('delivered', 'returned_unrepaired') limit 1`)
-  if (!party_id || !wasGivenBack) return []
-  const { khataAmounts } = await readFreeMoney(tx, shop, party_id)
-  const advanceAsCredit = { id, kind: 'credit', direction: 'out', paisa: advance_paisa } as const
-  const { covers } = replayFreeMoney([...khataAmounts, advanceAsCredit])
-  return covers.flatMap(({ document_id, payment_id }) => (document_id === id ? payment_id : []))
+    -- Refuse to cancel if the advance was already paid back through the khata: cancelling would pay it out a second time. After the
+    -- repair was reopened, that money is still with the customer.
+    select 'later_payment', no, null, rupees(payment.amount_paisa), '/payments?id=' || payment.id
+    from payment join debt on debt.shop_id = payment.shop_id and document_id = payment.id
+    where payment.shop_id = ${shop} and payment.party_id = ${repair.party_id} and (
+      exists (
+        select from settlement
+        where shop_id = ${shop} and ${repair.id} in (debit_id, credit_id) and payment.id in (debit_id, credit_id)
+      )
+      or not is_lending and payment.direction = 'out' and due_paisa > 0 and ${repair.status !== 'returned_unrepaired'} and exists (
+        select from repair_log where shop_id = ${shop} and job_id = ${repair.id} and to_status in ('delivered', 'returned_unrepaired')
+      )
+    )`)
 }

@@ -11,7 +11,6 @@ import { saveSecurityEvents } from '../core/security-events.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { checkStateToken } from '../core/state-tokens.ts'
 import { createDebt } from '../money/debts.ts'
-import { payFromKhata } from '../money/lending.ts'
 import { addDeviceEvent } from '../stock/changes/events.ts'
 import { readDevice } from '../stock/devices.ts'
 import { applyUnitEvents, listMovedUnits } from '../stock/moves.ts'
@@ -169,8 +168,6 @@ async function postRepairClosing(
     party: customerId,
     amount_paisa: billTotal - totalPaid,
   })
-  // Free money pays a repair automatically. Also use what the shop owes the customer on other documents, such as an old balance.
-  if (billTotal > totalPaid) await payFromKhata(tx, asker, customerId, repair.id)
 }
 
 /** Takes the bill's parts out of stock. Returns their cost, their lowest price, and their lines for the journal. */

@@ -1,6 +1,5 @@
 import { expect } from 'vitest'
 import { sql } from '../core/database/database.ts'
-import { laterPayments } from '../money/debts.ts'
 import { labChargesSql } from '../repairs/repair-sql.ts'
 import { testApp } from './shop.ts'
 import { listStockFaults, listWrongLots } from './stock-books.ts'
@@ -38,51 +37,29 @@ export async function checkBooks(shop: string) {
       left join journal_line on journal_line.shop_id = party.shop_id and party_id = party.id
       where party.shop_id = ${shop} group by party.shop_id, party.id
       having balance_paisa <> coalesce(sum(debit_paisa - credit_paisa), 0)`)
+    // What is settled of a debt must match its settlements. A credit must not pay others while its own document is owed.
     const wrongDebts = await tx.list(sql`
-      select document_no from debt
+      select document_no, amount_paisa, settled_paisa, paid, used from debt
       cross join lateral (
-        select coalesce(sum(amount_paisa) filter (where not is_cover), 0) as allocated,
-          coalesce(sum(amount_paisa) filter (where is_cover), 0) as covered
-        from ${laterPayments} later where later.shop_id = debt.shop_id and later.document_id = debt.document_id
-      ) paid
-      cross join lateral (
-        select coalesce(sum(use.amount_paisa), 0) as given,
-          coalesce(bool_or((paid.party_id, paid.direction) is distinct from (debt.party_id, debt.direction)), false) as strayed
-        from credit_use use left join debt paid on paid.shop_id = use.shop_id and paid.document_id = use.document_id
-        where use.shop_id = debt.shop_id and credit_id = debt.document_id
-      ) credit
-      where shop_id = ${shop}
-        and (settled_paisa <> allocated - given or covered_paisa <> covered or covered > abs(amount_paisa - settled_paisa)
-          or strayed or (given > 0 and settled_paisa < amount_paisa) or (settled_paisa > amount_paisa and credit_since is null))`)
-    // A payment must not pay more than its amount, a voided payment must pay nothing, and no payment may pay another party's
-    // debt.
+        select coalesce(sum(amount_paisa) filter (where (document_id = debit_id) = (direction = 'in')), 0) as paid,
+          coalesce(sum(amount_paisa) filter (where (document_id = debit_id) <> (direction = 'in')), 0) as used
+        from settlement where settlement.shop_id = debt.shop_id and document_id in (debit_id, credit_id)
+      ) part
+      where shop_id = ${shop} and (settled_paisa <> paid - used or used > 0 and due_paisa > 0)`)
+    // A live payment must have a debt of its amount, and must not pay more. A voided one must have none.
     const wrongPayments = await tx.list(sql`
-      select payment.no from payment
-      left join ${laterPayments} later on later.shop_id = payment.shop_id and payment_id = payment.id
-      left join debt on debt.shop_id = later.shop_id and debt.document_id = later.document_id
-      where payment.shop_id = ${shop} group by payment.shop_id, payment.id
-      having allocated_paisa <> coalesce(sum(later.amount_paisa) filter (where not is_cover), 0)
-        or open_paisa + coalesce(sum(later.amount_paisa), 0) > case when voided_at is null then payment.amount_paisa else 0 end
-        or bool_or(debt.party_id <> payment.party_id)`)
-    // A khata's balance must be the sum of its open documents and its free money. The party can't owe len-den and be owed len-den
-    // at the same time.
+      select payment.no from payment left join debt on debt.shop_id = payment.shop_id and document_id = payment.id
+      where payment.shop_id = ${shop}
+        and (coalesce(debt.amount_paisa, 0) <> case when voided_at is null then payment.amount_paisa else 0 end or credit_paisa > 0)`)
+    // A khata's balance must be the sum of its debts. The party can't owe len-den and be owed len-den at the same time.
     const wrongKhataParts = await tx.list(sql`
-      with part as (
-        select party_id, case direction when 'in' then 1 else -1 end * (due_paisa - credit_paisa) as paisa, null as loan
+      select name, balance_paisa, sum(paisa) as parts from party left join (
+        select party_id, case direction when 'in' then 1 else -1 end * (due_paisa - credit_paisa) as paisa,
+          case when document_type = 'lending' and due_paisa > 0 then direction end as lender
         from debt where shop_id = ${shop}
-        union all
-        select party_id, case direction when 'out' then 1 else -1 end * (amount_paisa - allocated_paisa - coalesce((
-          select sum(amount_paisa) from cover where cover.shop_id = payment.shop_id and payment_id = payment.id
-        ), 0)), case when open_paisa > 0 then direction end
-        from payment where shop_id = ${shop} and voided_at is null
-      )
-      select name, balance_paisa, sum(paisa) as parts from party left join part on party_id = party.id
+      ) part on party_id = party.id
       where shop_id = ${shop} group by shop_id, id
-      having balance_paisa <> coalesce(sum(paisa), 0) or count(distinct loan) > 1`)
-    // A party must not have a credit and an open bill that the credit could pay.
-    const unusedCredits = await tx.list(sql`
-      select party_id, direction from debt where shop_id = ${shop} group by 1, 2
-      having sum(credit_paisa) > 0 and sum(due_paisa) > 0`)
+      having balance_paisa <> coalesce(sum(paisa), 0) or count(distinct lender) > 1`)
     // The account `suspense` has the money of open repairs: what customers have paid in advance, minus what labs have charged.
     const wrongSuspense = await tx.list(sql`
       with booked as (
@@ -96,7 +73,7 @@ export async function checkBooks(shop: string) {
       )
       select id, no, booked.paisa as booked, held.paisa as held from booked full join held using (id)
       where coalesce(booked.paisa, 0) <> coalesce(held.paisa, 0)`)
-    expect({ wrongSuspense, unusedCredits }).toEqual({ wrongSuspense: [], unusedCredits: [] })
+    expect(wrongSuspense).toEqual([])
     expect(wrongPayments).toEqual([])
     expect(await listStockFaults(tx, shop)).toEqual([])
     expect(await listWrongLots(tx, shop)).toEqual([])

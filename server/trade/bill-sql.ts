@@ -39,12 +39,16 @@ export const lineBoxItemsSql = sql`case when line.device_id is null or line.retu
 export const duePaisaSql = sql`coalesce(debt.due_paisa, 0)`
 
 /**
- * What was paid on the bill after it was saved. If goods were returned since, and their money now pays another bill, this money
- * is still included.
+ * What the bill's credit has paid since: other documents, and money that was handed back. A bill has a credit if its goods were
+ * returned after they had been paid.
  */
-export const paidLaterPaisaSql = sql`(coalesce(debt.settled_paisa, 0) + coalesce((
-  select sum(use.amount_paisa) from credit_use use where use.shop_id = debt.shop_id and credit_id = debt.document_id
-), 0))::bigint`
+export const usedCreditPaisaSql = sql`coalesce((
+  select sum(amount_paisa) from settlement
+  where settlement.shop_id = debt.shop_id and (debt.direction = 'in' and credit_id = debt.document_id or debt.direction = 'out' and debit_id = debt.document_id)
+), 0)::bigint`
+
+/** What was paid on the bill after it was saved. If goods were returned since, their money is still included. */
+export const paidLaterPaisaSql = sql`(coalesce(debt.settled_paisa, 0) + ${usedCreditPaisaSql})`
 
 /**
  * Everything that was paid on the bill, with it or later. Don't add this up over several bills: money that has moved from one

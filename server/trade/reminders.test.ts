@@ -134,6 +134,20 @@ test('who has paid what was due is not asked for it again, also if the shop stil
   expect(row).toMatchObject({ balance: 30_000, due: 0, due_on: '2031-05-10' })
 })
 
+test('who has paid what was due is not asked for it again, also if he had borrowed money and the shop owed him for goods', async () => {
+  const owner = await openOn('2031-01-10')
+  const party_id = await owe(owner, 'Ali', { installments: { months: 3, first_due: '2031-01-10' } })
+  await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, purpose: 'lending' }))
+  await buy(owner, { party_id, devices: [await phoneLine(3_000)] })
+  const readDue = async () => (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]!.due
+  // An installment of 10,000 and the loan, less what he gets for his phone.
+  expect(await readDue()).toBe(12_000)
+  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 12_000 }))
+  await sell(owner, { party_id, ...cover, due_date: '2031-02-01' })
+  expect(await readDue()).toBe(0)
+  expect((await owner.get(`/payments/lending/${party_id}`)).body).toMatchObject({ lending: 0, due: null })
+})
+
 test('whom the shop owes something, too, is asked for no more than he owes in all, and only for what is due', async () => {
   const owner = await openOn('2031-01-10')
   const installments = { months: 3, first_due: '2031-02-10' }

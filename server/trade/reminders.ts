@@ -65,34 +65,28 @@ export async function listDebtors(
   const { shop, day } = shopAndDay
   const partyFilterSql = (partyColumn: typeof emptySql) =>
     party_ids ? sql`and ${partyColumn} = any(${party_ids}::uuid[])` : emptySql
-  const owingParties = await listViaJson<OwingParty & DatedAmounts>(
+  const owingParties = await listViaJson<OwingParty & PromisedAmounts>(
     tx,
     sql`
     with promised as (
-      select party_id, open_paisa as paisa, due_date, null::uuid as bill_id from payment
-      where shop_id = ${shop} and is_lending and direction = 'out' and open_paisa > 0
-        and voided_at is null ${partyFilterSql(sql`party_id`)}
-      union all
-      select party_id, 0, due_date, document_id from debt
-      where shop_id = ${shop} and settled_paisa <> amount_paisa and direction = 'in' and due_paisa > 0 and ${isNotOverdueSql(day)}
+      select party_id, min(due_date) filter (where ${isNotOverdueSql(day)}) as promised_on,
+        coalesce(json_agg(document_id) filter (where document_type <> 'lending'), '[]') as promised_bills,
+        coalesce(sum(due_paisa) filter (where document_type = 'lending' and ${isNotOverdueSql(day)}), 0)::bigint as promised_lending_paisa,
+        coalesce(sum(due_paisa) filter (where not ${isNotOverdueSql(day)}), 0)::bigint as overdue_lending_paisa
+      from debt
+      where shop_id = ${shop} and direction = 'in' and due_paisa > 0 and due_date is not null and (document_type = 'lending' or ${isNotOverdueSql(day)})
         and not exists (select from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id and cancelled_at is null)
         ${partyFilterSql(sql`party_id`)}
-    ),
-    dated as (
-      select party_id, coalesce(sum(paisa) filter (where due_date is not null), 0)::bigint as dated_paisa,
-        coalesce(sum(paisa) filter (where due_date is null), 0)::bigint as undated_paisa, min(due_date) filter (where ${isNotOverdueSql(day)}) as promised_on,
-        coalesce(json_agg(bill_id) filter (where bill_id is not null), '[]') as promised_bills,
-        coalesce(sum(paisa) filter (where not ${isNotOverdueSql(day)}), 0)::bigint as lent_paisa
-      from promised group by party_id
+      group by party_id
     ),
     reminded as (
       select about_id, max(sent_at) as at from message
       where shop_id = ${shop} and ${isReminderSql} and status = 'sent' group by about_id
     )
     select id as party_id, name, name_ur, phone, ${distinguishingDetailSql} as known_by, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
-      moment(reminded.at) as last_reminded_at, coalesce(dated_paisa, 0) as dated_paisa, coalesce(lent_paisa, 0) as lent_paisa, coalesce(undated_paisa, 0) as undated_paisa,
-      promised_on, coalesce(promised_bills, '[]') as promised_bills
-    from party left join reminded on about_id = party.id left join dated on dated.party_id = party.id
+      moment(reminded.at) as last_reminded_at, coalesce(promised_lending_paisa, 0) as promised_lending_paisa,
+      coalesce(overdue_lending_paisa, 0) as overdue_lending_paisa, promised_on, coalesce(promised_bills, '[]') as promised_bills
+    from party left join reminded on about_id = party.id left join promised on promised.party_id = party.id
     where shop_id = ${shop} and balance_paisa > 0 ${partyFilterSql(sql`id`)}
       ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : emptySql}
     order by last_entry_on, balance_paisa desc, id`,
@@ -113,25 +107,25 @@ export async function listDebtors(
   ))
     plansByParty.set(plan.party_id, [...(plansByParty.get(plan.party_id) ?? []), plan])
   const tomorrow = addDays(day, 1)
-  return owingParties.map(({ dated_paisa, promised_bills, lent_paisa, undated_paisa, ...debtor }) => {
+  return owingParties.map(({ promised_bills, promised_lending_paisa, overdue_lending_paisa, ...debtor }) => {
     const partyPlans = plansByParty.get(debtor.party_id) ?? []
-    const { owed_paisa: balance } = debtor
+    const plans = partyPlans.filter((plan) => plan.next_due && plan.next_due <= tomorrow)
+    const duePlansPaisa = sumOf(plans, lateOrNextPaisa)
+    const promisedPaisa =
+      promised_lending_paisa +
+      sumOf(promised_bills, (id) => leftToPayByBill.get(id) ?? 0) +
+      sumOf(partyPlans, (plan) => plan.remaining_paisa) -
+      duePlansPaisa
+    // Everything on the khata is due, except what the party has promised for later.
+    const duePaisa = Math.max(0, debtor.owed_paisa - promisedPaisa)
+    const lending_paisa = Math.min(overdue_lending_paisa, duePaisa)
     const [nextDueDay] = partyPlans.flatMap((plan) => plan.next_due ?? [])
     // Don't copy the objects: with thousands of parties, that takes longer than the query.
     return Object.assign(debtor, {
       promised_on: [debtor.promised_on ?? [], nextDueDay ?? []].flat().sort()[0] ?? null,
-      plans: partyPlans.filter((plan) => plan.next_due && plan.next_due <= tomorrow),
-      // Free money lowers the khata's balance. Never ask for more than the balance.
-      lending_paisa: Math.min(lent_paisa, balance),
-      khata_paisa: Math.max(
-        0,
-        balance -
-          dated_paisa -
-          sumOf(promised_bills, (id) => leftToPayByBill.get(id) ?? 0) -
-          sumOf(partyPlans, (plan) => plan.remaining_paisa),
-        // Len-den without a due date is always due.
-        Math.min(undated_paisa, balance - lent_paisa),
-      ),
+      plans,
+      lending_paisa,
+      khata_paisa: Math.max(0, duePaisa - lending_paisa - duePlansPaisa),
     })
   })
 }
@@ -139,14 +133,12 @@ export async function listDebtors(
 /** Whether a due date isn't over yet. A payment that was promised for a day may still arrive on that day. */
 const isNotOverdueSql = (day: Day) => sql`due_date >= ${day}`
 
-interface DatedAmounts {
-  /** Len-den with a due date. */
-  dated_paisa: Paisa
+interface PromisedAmounts {
   /** The ids of the bills whose due date isn't over yet. */
   promised_bills: string[]
-  lent_paisa: Paisa
-  /** Len-den without a due date. */
-  undated_paisa: Paisa
+  /** Len-den whose due date isn't over yet. */
+  promised_lending_paisa: Paisa
+  overdue_lending_paisa: Paisa
 }
 
 const toReminderRow = ({
@@ -215,9 +207,9 @@ async function remindOfLending(
   const { open_paisa: openLending } = await sumLending(tx, asker.shop, party_id)
   const { phone, owed, ...debtor } = await readReminderRecipient(tx, asker.shop, party_id, openLending)
   const promisedPayments = await tx.list<{ paisa: Paisa; day: Day }>(sql`
-    select sum(open_paisa)::bigint as paisa, due_date as day from payment
-    where shop_id = ${asker.shop} and party_id = ${party_id} and is_lending and direction = 'out' and open_paisa > 0
-      and ${isNotOverdueSql(asker.day)} and voided_at is null
+    select sum(due_paisa)::bigint as paisa, due_date as day from debt
+    where shop_id = ${asker.shop} and party_id = ${party_id} and document_type = 'lending' and direction = 'in' and due_paisa > 0
+      and ${isNotOverdueSql(asker.day)}
     group by due_date order by due_date`)
   const { words: phrases, money: formatPaisa, day, nameOf } = await readMessageLocale(tx, asker.shop)
   const dueLending = Math.min(owed, openLending - sumOf(promisedPayments, ({ paisa }) => paisa))

@@ -197,7 +197,12 @@ test('what a return’s credit has paid stays paid when that bill is saved again
     owner.post('/returns/sale', { invoice_id: paid.id, line_ids: [paid.lines[0]!.id], settlement: 'credit' }),
   )
   const due = async (...bills: { id: string }[]) =>
-    Promise.all(bills.map(async (bill) => (await owner.get(`/sales/${bill.id}`)).body.balance_due))
+    Promise.all(
+      bills.map(async (bill) => {
+        const { balance_due, held } = (await owner.get(`/sales/${bill.id}`)).body
+        return balance_due - held
+      }),
+    )
   expect(await due(first, second)).toEqual([0, 600])
 
   const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${first.id}`)))

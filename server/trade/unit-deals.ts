@@ -96,7 +96,7 @@ export async function listUnitDeals(
           'payment_id', later.payment_id, 'no', later.no, 'day', later.day, 'at', moment(later.at), 'method', later.method,
           'amount_paisa', later.amount_paisa, 'device_id', later.device_id
         ) order by later.day, later.at, later.no), '[]')
-        from ${laterPayments} later where later.shop_id = bill.shop_id and later.document_id = bill.id and not later.is_cover
+        from ${laterPayments} later where later.shop_id = bill.shop_id and later.document_id = bill.id
       ) as payments
     from ${rawSql(kind)} bill
     left join debt on debt.shop_id = bill.shop_id and debt.document_id = bill.id

@@ -109,20 +109,11 @@ const comparisonQueries = (
       (select coalesce(sum(${shelfMoveSql}), 0) from device_event where shop_id = device.shop_id and device_id = device.id), true
     from device where shop_id = ${shop} and ${isCheckedUnitSql}`,
 
-  // What payments have given must match what bills have got. A voided payment must have given nothing.
+  // What is settled of each debt must match its settlements.
   allocations: sql`
-    select no, 1, (given = allocated_paisa and given <= case when voided_at is null then amount_paisa else 0 end)::int, true
-    from payment cross join lateral (
-      select coalesce(sum(amount_paisa), 0) as given from allocation where shop_id = payment.shop_id and payment_id = payment.id
-    ) parts where shop_id = ${shop} and ${dayInPeriodSql(period)}
-    union all
     select document_no, 1, (settled_paisa = (
-      select coalesce(sum(amount_paisa), 0) from allocation where shop_id = debt.shop_id and document_id = debt.document_id
-    ) + (
-      select coalesce(sum(case document_id when debt.document_id then amount_paisa else -amount_paisa end), 0)
-      from credit_use where shop_id = debt.shop_id and debt.document_id in (document_id, credit_id)
-    ) + (
-      select coalesce(sum(amount_paisa), 0) from set_off where shop_id = debt.shop_id and debt.document_id in (receivable_id, payable_id)
+      select coalesce(sum(case when (document_id = debit_id) = (direction = 'in') then amount_paisa else -amount_paisa end), 0)
+      from settlement where settlement.shop_id = debt.shop_id and document_id in (debit_id, credit_id)
     ))::int, true
     from debt where shop_id = ${shop} and ${dayInPeriodSql(period)}`,
 

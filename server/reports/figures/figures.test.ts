@@ -122,7 +122,7 @@ test.each([
   ['stock_units', `update device set status = 'in_stock' where cost_paisa = 3000000`, { diff: 1 }],
   [
     'allocations',
-    `update payment set amount_paisa = 100, allocated_paisa = 100 where direction = 'in'`,
+    `update debt set settled_paisa = settled_paisa + 100 where document_type = 'payment' and direction = 'out'`,
     { diff: 1 },
   ],
   [

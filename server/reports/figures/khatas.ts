@@ -107,4 +107,4 @@ export async function readKhataMovements(tx: Transaction, shop: string, period: 
  * Whether a row named `debt` is a bill, repair or lab's charge that isn't fully paid today. `due_paisa > 0` lets the database use
  * an index.
  */
-export const isUnpaidBillSql = sql`(debt.due_paisa > 0 and debt.document_type <> 'opening_balance')`
+export const isUnpaidBillSql = sql`(debt.due_paisa > 0 and debt.document_type not in ('opening_balance', 'payment', 'lending'))`

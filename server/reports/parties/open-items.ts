@@ -53,8 +53,8 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
     await listViaJson<{ party_id: string; paisa: Paisa; day: Day }>(
       tx,
       sql`
-      select party_id, sum(case direction when 'out' then open_paisa else -open_paisa end)::bigint as paisa, min(day) as day
-      from payment where shop_id = ${shop} and is_lending and voided_at is null and open_paisa > 0 group by party_id`,
+      select party_id, sum(case direction when 'in' then due_paisa else -due_paisa end)::bigint as paisa, min(day) as day
+      from debt where shop_id = ${shop} and document_type = 'lending' and due_paisa > 0 group by party_id`,
     ),
   )
   // Include khatas with the balance 0: they can have open items in both directions that add up to 0.
@@ -166,8 +166,7 @@ const listOpenDebts = (tx: Transaction, shop: string) =>
     sql`
     select document_type as type, document_id as id, document_no as no, party_id, day,
       case direction when 'in' then due_paisa - credit_paisa else credit_paisa - due_paisa end as paisa,
-      -- Count free money only if an amount is due. Otherwise it has paid back a credit, and not paid for the document.
-      settled_paisa + case when due_paisa > 0 then covered_paisa else 0 end as later_paisa,
+      settled_paisa as later_paisa,
       case document_type
         when 'invoice' then ${documentFiguresSql('sale', 'total_paisa', 'paid_paisa + set_off_paisa')}
         when 'purchase' then ${documentFiguresSql('purchase', 'total_paisa', 'paid_paisa + set_off_paisa')}
@@ -180,13 +179,13 @@ const listOpenDebts = (tx: Transaction, shop: string) =>
         when 'repair' then ${repairedUnitSql('debt.document_id')}
         when 'lab' then ${repairedUnitSql('(select job_id from lab_trip where shop_id = debt.shop_id and id = debt.document_id)')}
       end as units,
-      case when settled_paisa + covered_paisa > 0 then (
-        select json_agg(json_build_array(case when not is_cover then no end, day, paisa) order by day, no) from (
-          select no, day, is_cover, sum(amount_paisa) as paisa from ${laterPayments} later
-          where later.shop_id = debt.shop_id and later.document_id = debt.document_id group by no, day, is_cover
+      case when settled_paisa > 0 then (
+        select json_agg(json_build_array(no, day, paisa) order by day, no) from (
+          select no, day, sum(amount_paisa) as paisa from ${laterPayments} later
+          where later.shop_id = debt.shop_id and later.document_id = debt.document_id group by no, day
         ) payment
       ) end as payments
     from debt
-    where shop_id = ${shop} and settled_paisa <> amount_paisa and due_paisa <> credit_paisa
+    where shop_id = ${shop} and settled_paisa <> amount_paisa and document_type not in ('payment', 'lending')
     order by day, created_at`,
   )

@@ -145,7 +145,7 @@ test('repairs, labs, credits of returns, old balances and len-den are each settl
           source_id: job.id,
           amount: 800,
           paid: 2_200,
-          payments: [expect.objectContaining({ no: null })],
+          payments: [expect.objectContaining({ no: expect.any(String) })],
         }),
       ]),
     },

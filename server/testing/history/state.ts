@@ -30,7 +30,7 @@ export async function readState(branches: { id: string }[]) {
         union all
         select id, concat_ws(' ', name, balance_paisa), null, false from party where ${inBranchesSql}
         union all
-        select document_id, concat_ws(' ', document_no, amount_paisa, settled_paisa, covered_paisa), null, false from debt where ${inBranchesSql}
+        select document_id, concat_ws(' ', document_no, amount_paisa, settled_paisa), null, false from debt where ${inBranchesSql}
       )
       select line, item, is_short from state order by id, line`),
   )

@@ -70,7 +70,7 @@ async function collectInstallment(
     amount_paisa,
     details: payment,
     notes: `Installment of ${plan.invoice_no}`,
-    requestedAllocations: [{ document_id: plan.invoice_id, amount_paisa }],
+    chosenDebts: [{ document_id: plan.invoice_id, amount_paisa }],
   })
   return { payment_no: no }
 }

@@ -147,8 +147,7 @@ const readBillRow = (tx: Transaction, shop: string, id: string) =>
       subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa,
       sale.paid_paisa as at_counter_paisa, set_off_paisa, ${paidLaterPaisaSql} as later_paisa, returned_paisa,
       json_build_object(
-        'refunded', refunded, 'cut', cut, 'spent', spent.paisa, 'credit', coalesce(credit_paisa, 0),
-        'paid_out', case when settled_paisa > debt.amount_paisa then covered_paisa else 0 end
+        'refunded', refunded, 'cut', cut, 'spent', spent, 'paid_out', paid_out, 'credit', coalesce(credit_paisa, 0)
       ) as back,
       ${duePaisaSql} as due_paisa, due_date, payment, tendered_paisa, public_token,
       ${paymentAmountSql(idOfPaymentSavedWithSaleSql('change_payment_id'))} as kept_paisa, ${paymentAmountSql(idOfPaymentSavedWithSaleSql('advance_payment_id'))} as advance_paisa,
@@ -168,8 +167,11 @@ const readBillRow = (tx: Transaction, shop: string, id: string) =>
         from bill_return where shop_id = sale.shop_id and sale_id = sale.id and voided_at is null
       ) returns
       cross join lateral (
-        select coalesce(sum(amount_paisa), 0)::bigint as paisa from credit_use where shop_id = sale.shop_id and credit_id = sale.id
-      ) spent
+        select coalesce(sum(part.amount_paisa) filter (where document_type <> 'payment'), 0)::bigint as spent,
+          coalesce(sum(part.amount_paisa) filter (where document_type = 'payment'), 0)::bigint as paid_out
+        from settlement part join debt paid on paid.shop_id = part.shop_id and paid.document_id = debit_id
+        where part.shop_id = sale.shop_id and credit_id = sale.id
+      ) used_credit
     where sale.shop_id = ${shop} and sale.id = ${id}`)
 
 /** Whether a phone was faulty when it was sold, even if nobody has recorded its faults. */

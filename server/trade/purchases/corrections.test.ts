@@ -278,10 +278,10 @@ test('a seller who had got his money at once owes again for the phone that he se
   // The sale of his phone prevents the edit of the purchase.
   await sell(owner, { devices: [unitLine({ id: bill.lines[0]!.device_id! }, 55_000)] })
   const path = `/purchases/${bill.id}/paid`
-  const open = async () => [
-    await khata(owner, ali.id),
-    (await owner.get(`/sales/${sale.id}`)).body.balance_due,
-  ]
+  const open = async () => {
+    const { balance_due, held } = (await owner.get(`/sales/${sale.id}`)).body
+    return [await khata(owner, ali.id), balance_due - held]
+  }
   const figures = { max_at_purchase: 50_000, paid_later: 0 }
   expect((await owner.get(path)).body).toEqual({ paid_at_purchase: 0, ...figures })
 

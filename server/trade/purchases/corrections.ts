@@ -14,7 +14,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
-import { changeDebt, moveDebt } from '../../money/debts.ts'
+import { changeDebt, laterPayments, moveDebt } from '../../money/debts.ts'
 import { correctIdCheckSeller } from '../../stock/id-check/seller.ts'
 import { applyUnitEvents, type UnitEvent } from '../../stock/moves.ts'
 import { describeUnitState, formatUnitName, listUnits, readUnit, type Unit } from '../../stock/units.ts'
@@ -339,11 +339,13 @@ interface PurchaseBill extends LiveBill {
 async function readPurchaseBill(tx: Transaction, shop: string, id: string): Promise<PurchaseBill> {
   const bill = await readLiveBill(tx, shop, 'purchase', id)
   const details = await tx.one<Omit<PurchaseBill, keyof LiveBill> & { party_id: string }>(sql`
-    select purchase.party_id, purchase.day, settled_paisa - set_off.paisa as later_paisa,
-      paid_paisa + due_paisa + set_off.paisa as most_paisa
+    select purchase.party_id, purchase.day, in_money as later_paisa,
+      paid_paisa + due_paisa - credit_paisa + in_goods as most_paisa
     from purchase ${withDebt('purchase')} cross join lateral (
-      select coalesce(sum(amount_paisa), 0)::bigint as paisa from set_off where shop_id = purchase.shop_id and payable_id = purchase.id
-    ) set_off
+      select coalesce(sum(amount_paisa) filter (where not is_document), 0)::bigint as in_money,
+        coalesce(sum(amount_paisa) filter (where is_document), 0)::bigint as in_goods
+      from ${laterPayments} later where later.shop_id = purchase.shop_id and later.document_id = purchase.id
+    ) paid
     where purchase.shop_id = ${shop} and purchase.id = ${id}`)
   return { ...bill, ...details }
 }

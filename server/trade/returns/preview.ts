@@ -133,7 +133,7 @@ const listBillIds = ({ bill_id, oldReturn }: ReturnChange) =>
 async function createPreviewToken(tx: Transaction, shop: string, change: ReturnChange) {
   const bill = rawSql(change.kind)
   const state = await tx.list(sql`
-    select ${bill}.id, ${billStateTokenSql(change.kind)} as token, debt.amount_paisa, debt.settled_paisa, debt.covered_paisa,
+    select ${bill}.id, ${billStateTokenSql(change.kind)} as token, debt.amount_paisa, debt.settled_paisa,
       (select balance_paisa from party where shop_id = ${shop} and id = ${bill}.party_id),
       (
         select sum((select last_seq from device where shop_id = ${shop} and id = line.device_id))

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import type { StatementEntry } from '../../../contract/parties.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
-import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
   addParty,
@@ -14,7 +13,7 @@ import {
   unchangedEdit,
   unitLine,
 } from '../../testing/goods.ts'
-import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
+import { startShop, type TestUser } from '../../testing/shop.ts'
 
 /** A shop that holds 3,000 of Ali's money, and 800 of Sana's. */
 async function startWithAdvances() {
@@ -37,6 +36,10 @@ const give = (user: TestUser, party_id: string, amount: number, more = {}) =>
   expectOk<{ id: string }>(user.post('/payments', { party_id, direction: 'in', amount, ...more }))
 const balanceOf = async (user: TestUser, { id }: { id: string }) =>
   (await user.get(`/parties/${id}`)).body.balance
+/** What a reminder asks of a party. */
+const dueFrom = async (user: TestUser, { id }: { id: string }) =>
+  (await user.get('/notifications/reminders')).body.find((row: { party_id: string }) => row.party_id === id)
+    ?.due ?? 0
 const drawerOf = async (user: TestUser) => (await user.get('/ledger/accounts')).body[0].balance
 
 test('what a customer has with the shop pays his new bill, through its edit, and is his again when the bill is deleted', async () => {
@@ -341,16 +344,16 @@ test('what he returned of a bill pays for a higher price on the same bill', asyn
   await checkBooks(shop)
 })
 
-test('a phone that paid a bill and goes back to its seller leaves the bill unpaid, until that return is undone', async () => {
+test('a phone that had paid a bill and goes back to its seller is asked for, until that return is undone', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
   const bought = await buy(owner, { party_id: ali.id, devices: [await phoneLine(4_000)], paid: 0 })
   const misc = [{ description: 'Thing', qty: 1, unit_price: 4_500 }]
-  const sale = await sell(owner, { party_id: ali.id, misc, paid: 500, from_khata: 4_000 })
+  await sell(owner, { party_id: ali.id, misc, paid: 500, from_khata: 4_000 })
   const reason = 'Typed wrong'
   const unpaid: number[] = []
   const check = async () => {
-    unpaid.push((await owner.get(`/sales/${sale.id}`)).body.balance_due)
+    unpaid.push(await dueFrom(owner, ali))
     await checkBooks(shop)
   }
   await check()
@@ -372,10 +375,11 @@ test('what he returns of a bill that his phone had paid pays his other bill, whi
   const bought = await buy(owner, { party_id: ali.id, devices: [await phoneLine(5_000)], paid: 0 })
   const sellFor = (unit_price: number) =>
     sell(owner, { party_id: ali.id, misc: [{ description: 'Thing', qty: 1, unit_price }], paid: 0 })
-  const [paidByPhone, otherBill] = [await sellFor(5_000), await sellFor(7_000)]
+  const paidByPhone = await sellFor(5_000)
+  await sellFor(7_000)
   const unpaid: number[] = []
   const check = async () => {
-    unpaid.push((await owner.get(`/sales/${otherBill.id}`)).body.balance_due)
+    unpaid.push(await dueFrom(owner, ali))
     await checkBooks(shop)
   }
   const giveBack = async (kind: 'sale' | 'purchase', request: object) => {
@@ -422,30 +426,6 @@ test('what his phone pays too much of a bill pays the next one, and opens no rep
   await checkBooks(shop)
   const next = await sell(owner, { party_id, misc: thing(5_000), paid: 0, from_khata: 5_000 })
   expect(next).toMatchObject({ balance_due: 0, paid_from_khata: 5_000 })
-  await checkBooks(shop)
-})
-
-test('a bill that he paid in cash after his phone had gone back is not paid again by the phone when returns are undone', async () => {
-  const { id: shop, owner } = await startShop()
-  const { id: party_id } = await addParty(owner, 'Ali')
-  const bought = await buy(owner, { party_id, devices: [await phoneLine(5_000)], paid: 0 })
-  const sale = await sell(owner, { party_id, misc: [...thing(4_000), ...thing(1_000)], paid: 0 })
-  const giveBack = async (kind: 'sale' | 'purchase', request: object) => {
-    const { id } = await expectOk<{ id: string }>(owner.post(`/returns/${kind}`, request))
-    return () => expectOk(owner.post(`/returns/${id}/void`, { reason: 'Typed wrong' }))
-  }
-  const line_ids = [bought.lines[0]!.id]
-  const undoPhoneReturn = await giveBack('purchase', { purchase_id: bought.id, line_ids })
-  await give(owner, party_id, 5_000)
-  const undoSaleReturn = await giveBack('sale', {
-    invoice_id: sale.id,
-    line_ids: [sale.lines[1]!.id],
-    settlement: 'credit',
-  })
-  await undoPhoneReturn()
-  await undoSaleReturn()
-  expect((await owner.get(`/sales/${sale.id}`)).body).toMatchObject({ paid: 5_000, paid_from_khata: 0 })
-  expect((await owner.get(`/purchases/${bought.id}`)).body.balance_due).toBe(5_000)
   await checkBooks(shop)
 })
 
@@ -508,19 +488,4 @@ test('the owner reads of a bill that moves to another khata, also where free mon
     { label: bought.no, before: 'Hall Road', after: 'A friend', amount: 9_000 },
     { label: sale.no, before: 'Ali', after: 'Sana', amount: 2_700 },
   ])
-})
-
-test('a server of an older release can neither delete a bill that an old balance has paid, nor give it to another customer', async () => {
-  const { shop, owner, ali, sana } = await startWithAdvances()
-  await expectOk(owner.post(`/ledger/parties/${ali.id}/opening-balance`, { party_owes: false, amount: 500 }))
-  const sale = await sell(owner, { party_id: ali.id, misc: thing(5_000), paid: 1_500 })
-  expect(sale).toMatchObject({ balance_due: 0, paid_from_khata: 3_500 })
-  const { database } = await testApp()
-  // What such a server does to the bill's debt. It leaves the old balance as it is.
-  for (const change of [sql`delete from debt`, sql`update debt set party_id = ${sana.id}`])
-    await expect(
-      database.transaction((tx) =>
-        tx.run(sql`${change} where shop_id = ${shop.id} and document_id = ${sale.id}`),
-      ),
-    ).rejects.toThrow('violates foreign key constraint')
 })

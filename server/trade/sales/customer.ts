@@ -8,7 +8,6 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { createDebt, moveDebt } from '../../money/debts.ts'
-import { payFromKhata } from '../../money/lending.ts'
 import { applyUnitEvents, listMovedUnits } from '../../stock/moves.ts'
 import { correctPartyMessage } from '../bill-messages.ts'
 import { readLiveBill } from '../bills.ts'
@@ -56,7 +55,6 @@ async function changeCustomer(
   )
   if (previousCustomer) await moveDebt(tx, asker, id, newCustomer.id)
   else await createDebt(tx, asker, { type: 'invoice', document, party: newCustomer.id, day, amount_paisa: 0 })
-  if (unpaid) await payFromKhata(tx, asker, newCustomer.id, id)
 
   await correctItemBuyer(tx, shop, id, newCustomer.id)
   await correctPartyMessage(tx, shop, 'sale', id)

@@ -8,7 +8,6 @@ import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { saveSecurityEvents } from '../../core/security-events.ts'
 import { createDebt, type NewDebt } from '../../money/debts.ts'
-import { payFromKhata } from '../../money/lending.ts'
 import { bookPayment } from '../../money/payments.ts'
 import { billsBalancePaisaSql } from '../../parties/parties.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
@@ -30,7 +29,7 @@ export async function saveSale(
   const { request, day, party, totals, plan } = sale
   const bookPaymentAboveBill = async (
     amount_paisa: Paisa,
-    payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'requestedAllocations'>,
+    payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'chosenDebts'>,
   ) =>
     party && amount_paisa
       ? (await bookPayment(tx, asker, { party, direction: 'in', amount_paisa, ...payment })).id
@@ -52,10 +51,6 @@ export async function saveSale(
   // doesn't pay this bill.
   const change_payment_id = await bookPaymentAboveBill(sale.kept, { notes: `Change of ${no}` })
   if (debt && !replacedBill) await createDebt(tx, asker, debt)
-  // An edit uses the customer's money only if it leaves more unpaid than before.
-  const unpaidBeforeEdit =
-    replacedBill && replacedBill.party_id === party ? replacedBill.total_paisa - replacedBill.paid_paisa : 0
-  if (debt && sale.open > unpaidBeforeEdit) await payFromKhata(tx, asker, debt.party, id)
 
   const lines = listSaleLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
   const bill = {
@@ -86,7 +81,7 @@ export async function saveSale(
     advance_payment_id: await bookPaymentAboveBill(sale.advance, {
       notes: `Above ${no}`,
       details: request.payment ?? null,
-      requestedAllocations: [],
+      chosenDebts: [],
     }),
     override_reason: sale.units.some(isIdCheckSkipped) ? request.override_reason : null,
     approved_by: sale.approvals.billApprover?.id ?? null,

@@ -3,6 +3,7 @@ import { toPaisa } from '../../../../contract/money.ts'
 import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
 import { type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
+import { lendingEntries } from '../../../money/lending.ts'
 import {
   type AuditPeriod,
   bucketSql,
@@ -43,7 +44,7 @@ export async function readAuditLending(
     select party_id, ${partyNameSql} as name, ${lentAndBorrowedSql},
       (select max(day) from payment where ${isLiveLendingSql} and party_id = entry.party_id) as last_date, rupees(${openPaisaSql}) as open,
       (select rupees(balance_paisa) from party where shop_id = ${shop} and id = party_id) as khata
-    from (select * from payment where ${isLiveLendingSql} and (open_paisa > 0 or ${dayInPeriodSql(period)})) entry
+    from (select * from ${lendingEntries} where ${isLiveLendingSql} and (open_paisa > 0 or ${dayInPeriodSql(period)})) entry
     group by party_id having ${openPaisaSql} <> 0 or bool_or(${dayInPeriodSql(period)})
     order by abs(${openPaisaSql}) desc, last_date desc, name, party_id`)
   const series = await tx.list<RowOf<'series'>>(
@@ -55,7 +56,11 @@ export async function readAuditLending(
       select ${lentAndBorrowedSql}, ${sumPaymentsSql('out', period.previous)} as previous_lent, ${sumPaymentsSql('in', period.previous)} as previous_borrowed,
         count(*) filter (where direction = 'out' and ${dayInPeriodSql(period)}) as lent_count,
         count(*) filter (where direction = 'in' and ${dayInPeriodSql(period)}) as borrowed_count,
-        (select rupees(coalesce(sum(allocated_paisa), 0)) from payment where ${isLiveLendingSql} and allocated_paisa > 0) as adjusted_on_bills,
+        (
+          select rupees(coalesce(sum(part.amount_paisa), 0)::bigint)
+          from debt join settlement part on part.shop_id = debt.shop_id and document_id in (debit_id, credit_id)
+          where debt.shop_id = ${shop} and document_type = 'lending' and made_by is null
+        ) as adjusted_on_bills,
         (select count(*) from payment where ${isLendingSql} and ${dayInPeriodSql(period)} and voided_at is not null and not ${wasEditedSql}) as voided
       from payment where ${isLiveLendingSql} and (${dayInPeriodSql(period)} or ${dayInPeriodSql(period.previous)})`),
     series: fillBuckets(period, series, { lent: 0, borrowed: 0 }),
@@ -71,7 +76,7 @@ export async function readAuditLending(
         from (
           select payment.*, name, balance_paisa,
             (sum(open_paisa) over (partition by party_id, direction order by due_date, no))::bigint - open_paisa as earlier_paisa
-          from payment join party on party.shop_id = payment.shop_id and party.id = party_id
+          from ${lendingEntries} join party on party.shop_id = payment.shop_id and party.id = party_id
           where payment.shop_id = ${shop} and open_paisa > 0 and due_date is not null
         ) entry
       ) entry

@@ -78,8 +78,8 @@ const sumOpenLending = (tx: Transaction, shop: string) =>
   tx.one<{ receivable: number; payable: number }>(sql`
     select rupees(coalesce(sum(greatest(paisa, 0)), 0)::bigint) as receivable, rupees(coalesce(sum(greatest(-paisa, 0)), 0)::bigint) as payable
     from (
-      select sum(case direction when 'out' then open_paisa else -open_paisa end) as paisa
-      from payment where shop_id = ${shop} and open_paisa > 0 group by party_id
+      select sum(case direction when 'in' then due_paisa else -due_paisa end) as paisa
+      from debt where shop_id = ${shop} and document_type = 'lending' and due_paisa > 0 group by party_id
     ) lent`)
 
 async function listUnpaidPhones(tx: Transaction, asker: Asker, leftToPay: Map<string, Paisa>) {

@@ -1,0 +1,225 @@
+import type { Day } from '../../contract/days.ts'
+import type { Direction } from '../../contract/ledger/payments.ts'
+import { type Paisa, sumOf } from '../../contract/money.ts'
+import { type Sql, sql, type Transaction } from '../core/database/database.ts'
+import type { Asker } from '../core/http/requests.ts'
+import { isAskedOn, isDocument, listOpenDebts, type OpenDebt, sortForPayment } from './open-debts.ts'
+
+/*
+ * Settlements: debts of a party and debts of the shop that were set against each other. What is still open on a debt follows from
+ * its settlements. They are made when something happens, and stay.
+ */
+
+export interface Settlement {
+  paid: OpenDebt
+  paying: OpenDebt
+  amount_paisa: Paisa
+  /** The phone that the money was meant for. */
+  device_id?: string | null
+  /** The document that has caused the settlement. If it is deleted, the settlement goes, too. Absent: a user has tapped "Adjust". */
+  made_by?: string
+}
+
+/** Pays debts of one side with debts of the other, in the order of both lists, and lowers what is open on them. */
+export function settle(
+  paidDebts: OpenDebt[],
+  payingDebts: OpenDebt[],
+  limit: Paisa = Number.POSITIVE_INFINITY,
+): Settlement[] {
+  const settlements: Settlement[] = []
+  let remainingAmount = limit
+  for (const paying of payingDebts)
+    for (const paid of paidDebts) {
+      const amount_paisa = Math.min(paid.paisa, paying.paisa, remainingAmount)
+      if (amount_paisa <= 0) continue
+      paid.paisa -= amount_paisa
+      paying.paisa -= amount_paisa
+      remainingAmount -= amount_paisa
+      settlements.push({ paid, paying, amount_paisa })
+    }
+  return settlements
+}
+
+export async function saveSettlements(
+  tx: Transaction,
+  { shop, at }: Asker,
+  partyId: string,
+  settlements: Settlement[],
+) {
+  if (!settlements.length) return
+  const rows = settlements.map(({ paid, paying, ...part }) =>
+    paid.direction === 'in'
+      ? { debit_id: paid.id, credit_id: paying.id, ...part }
+      : { debit_id: paying.id, credit_id: paid.id, ...part },
+  )
+  await tx.run(sql`
+    insert into settlement (shop_id, party_id, debit_id, credit_id, amount_paisa, made_by, device_id, at)
+    select ${shop}, ${partyId}, debit_id, credit_id, amount_paisa, made_by, device_id, ${at}
+    from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb) as part (debit_id uuid, credit_id uuid, amount_paisa bigint, made_by uuid, device_id uuid)`)
+}
+
+/** Takes back settlements that match `filter`, the latest first, until they are lower by `excess`. */
+export const takeBackSettlements = (tx: Transaction, shop: string, excess: Paisa, filter: Sql) =>
+  tx.run(sql`
+    with latest as (
+      select id, amount_paisa, sum(amount_paisa) over (order by id desc) - amount_paisa as later_paisa
+      from settlement where shop_id = ${shop} and ${filter}
+    ),
+    excess as (
+      select id, least(amount_paisa, ${excess} - later_paisa)::bigint as paisa from latest where later_paisa < ${excess}
+    ),
+    deleted as (
+      delete from settlement using excess where shop_id = ${shop} and settlement.id = excess.id and amount_paisa = paisa
+    )
+    update settlement set amount_paisa = amount_paisa - paisa from excess
+    where shop_id = ${shop} and settlement.id = excess.id and amount_paisa > paisa`)
+
+/**
+ * Takes back what a document's credit has paid, if the document is owed more money since: the other documents are owed again.
+ * A credit is what was paid too much on a document, for example because its goods were returned.
+ */
+export async function takeBackUsedCredits(tx: Transaction, shop: string, partyId: string) {
+  const debt = await tx.find<{ id: string; direction: Direction; due_paisa: Paisa }>(sql`
+    select document_id as id, direction, due_paisa from debt
+    where shop_id = ${shop} and party_id = ${partyId} and due_paisa > 0 and (
+      direction = 'in' and exists (select from settlement where shop_id = debt.shop_id and credit_id = document_id)
+      or direction = 'out' and exists (select from settlement where shop_id = debt.shop_id and debit_id = document_id)
+    ) limit 1`)
+  if (!debt) return
+  const isUsedCreditSql = debt.direction === 'in' ? sql`credit_id = ${debt.id}` : sql`debit_id = ${debt.id}`
+  await takeBackSettlements(tx, shop, debt.due_paisa, isUsedCreditSql)
+  await takeBackUsedCredits(tx, shop, partyId)
+}
+
+/**
+ * Pays a new or changed document with what the other side owes already, such as an advance, or a phone that the shop bought from
+ * the customer. Len-den stays apart, and the other open debts keep their part. `Party.bills_balance` tells the counter how much
+ * there is.
+ */
+export async function payFromKhata(
+  tx: Transaction,
+  asker: Asker,
+  partyId: string,
+  documentId: string,
+  { isNew = false } = {},
+) {
+  const openDebts = await listOpenDebts(tx, asker.shop, partyId)
+  const paidDebts = openDebts.filter(({ id }) => id === documentId)
+  const [document] = paidDebts
+  if (!document) return
+  const otherDebts = openDebts.filter(
+    (debt) => debt.direction === document.direction && debt.id !== documentId,
+  )
+  // A new document comes after older len-den that is due. Otherwise that would be asked for now, because the party owes more.
+  const olderLendings = otherDebts.filter(
+    (debt) => isNew && debt.type === 'lending' && isAskedOn(asker.day)(debt),
+  )
+  const reservedPaisa = sumPaisa(otherDebts) - sumPaisa(olderLendings)
+  // The shop pays for what it buys in money, also if the seller owes it a bill. "Adjust" sets the two against each other.
+  const isPaidInMoney = document.direction === 'out' && !document.is_credit
+  const payingDebts = openDebts.filter(
+    (debt) =>
+      debt.direction !== document.direction &&
+      canPayOthers(debt, asker.day) &&
+      !(isPaidInMoney && isDocument(debt) && !debt.is_credit),
+  )
+  const settlements = settle(
+    [...olderLendings, ...paidDebts],
+    payingDebts,
+    sumPaisa(payingDebts) - reservedPaisa,
+  )
+  await saveSettlements(
+    tx,
+    asker,
+    partyId,
+    settlements.map((part) => ({ ...part, made_by: documentId })),
+  )
+}
+
+const sumPaisa = (debts: OpenDebt[]): Paisa => sumOf(debts, ({ paisa }) => paisa)
+
+/** The party needn't pay before the day for which it has promised to. The shop can. */
+const isDue = (debt: OpenDebt, day: Day) => debt.direction === 'out' || isAskedOn(day)(debt)
+
+/** Len-den stays apart. */
+const canPayOthers = (debt: OpenDebt, day: Day) => debt.type !== 'lending' && isDue(debt, day)
+
+/** A part of a payment that is meant for one document, or for one phone on it. */
+export interface ChosenDebt {
+  document_id: string
+  device_id?: string | null
+  amount_paisa: Paisa
+}
+
+/**
+ * Pays debts with a payment. `chosenDebts`: what the money is for. Absent: it pays what is due. Returns what the payment has paid,
+ * and what is left of it.
+ */
+export async function payWithPayment(
+  tx: Transaction,
+  asker: Asker,
+  partyId: string,
+  paymentId: string,
+  chosenDebts?: ChosenDebt[],
+) {
+  const openDebts = await listOpenDebts(tx, asker.shop, partyId)
+  const payment = openDebts.find(({ id }) => id === paymentId)
+  if (!payment) return { settlements: [], rest: 0 }
+  const settlements = chosenDebts
+    ? payChosenDebts(openDebts, payment, chosenDebts)
+    : payWhatIsDue(openDebts, payment, asker.day)
+  await saveSettlements(
+    tx,
+    asker,
+    partyId,
+    settlements.map((part) => ({ made_by: paymentId, ...part })),
+  )
+  return { settlements: settlements.filter(({ paying }) => paying === payment), rest: payment.paisa }
+}
+
+/** No chosen debts: the money is for no bill, so it pays repairs, labs' charges and credits. */
+function payChosenDebts(openDebts: OpenDebt[], payment: OpenDebt, chosenDebts: ChosenDebt[]): Settlement[] {
+  const owedDebts = openDebts.filter(({ direction }) => direction !== payment.direction)
+  if (!chosenDebts.length) return settle(owedDebts.filter(isNoBill), [payment])
+  return chosenDebts.flatMap(({ document_id, device_id, amount_paisa }) => {
+    const document = owedDebts.filter(({ id }) => id === document_id)
+    return settle(document, [payment], amount_paisa).map((part) => ({
+      ...part,
+      device_id: device_id ?? null,
+    }))
+  })
+}
+
+const isNoBill = ({ type, is_credit }: OpenDebt) =>
+  is_credit || !['opening_balance', 'invoice', 'purchase', 'lending'].includes(type)
+
+function payWhatIsDue(openDebts: OpenDebt[], payment: OpenDebt, day: Day): Settlement[] {
+  const isNewer = (debt: OpenDebt) => openDebts.indexOf(debt) > openDebts.indexOf(payment)
+  const owedDebts = sortForPayment(
+    openDebts.filter(({ direction }) => direction !== payment.direction),
+    day,
+  )
+  const otherMoney = openDebts.filter((debt) => debt.direction === payment.direction && debt !== payment)
+  const isLending = ({ type }: OpenDebt) => type === 'lending'
+  if (isLending(payment)) return settle(owedDebts.filter(isLending), [payment])
+
+  // Money from before a loan doesn't pay the loan back.
+  const payableDebts = owedDebts.filter((debt) => !isLending(debt) || !isNewer(debt))
+  // Len-den from the payer covers his oldest bills, so he isn't asked for them. The payment pays them last.
+  const coveredParts = settle(
+    openDebts.filter(isDocument).filter((debt) => owedDebts.includes(debt)),
+    otherMoney.filter(isLending),
+  )
+  const uncoveredParts = settle(payableDebts, [payment])
+  for (const { paid, amount_paisa } of coveredParts) paid.paisa += amount_paisa
+  const paidParts = [...uncoveredParts, ...settle(payableDebts, [payment])]
+  // If what the other side owes the payer covers the rest of what is due, he has paid all that he was asked for. So settle it.
+  const dueDebts = payableDebts.filter((debt) => isDue(debt, day))
+  const coveringDebts = otherMoney.filter((debt) => canPayOthers(debt, day))
+  const isAllPaid = sumPaisa(dueDebts) <= sumPaisa(coveringDebts)
+  return [
+    // Money that was there before a bill has paid it from the khata, and doesn't prevent its deletion.
+    ...paidParts.map((part) => (isNewer(part.paid) ? { ...part, made_by: part.paid.id } : part)),
+    ...(isAllPaid ? settle(dueDebts, coveringDebts) : []),
+  ]
+}
