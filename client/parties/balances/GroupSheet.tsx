@@ -113,11 +113,18 @@ async function findPaymentOptions({ source, other_kind, source_id, no, direction
   if (other_kind === 'lending') return { isLending: true }
   // A payment without options pays old balances first.
   if (other_kind === 'old_balance') return {}
-  const document_type = direction === 'get' ? 'invoice' : 'purchase'
-  if (source !== document_type || !source_id) return { noAllocation: true }
+  // An advance.
+  if (source === 'other' || !source_id) return { noAllocation: true }
+  const document: BillTarget = {
+    document_type: source === 'invoice' || source === 'purchase' ? source : 'repair',
+    document_id: source_id,
+    document_no: no ?? '',
+    remaining: amount,
+  }
+  // Only a bill can be covered by other money of the khata. A repair, a lab's charge or a credit is paid in full.
+  if (source !== (direction === 'get' ? 'invoice' : 'purchase')) return { allocations: [document] }
   const { held } = await apiGet(`/api/v1/${direction === 'get' ? 'sales' : 'purchases'}/${source_id}`)
-  const bill: BillTarget = { document_type, document_id: source_id, document_no: no ?? '', remaining: amount }
-  return { allocations: [{ ...bill, held }] }
+  return { allocations: [{ ...document, held }] }
 }
 
 const documentPageNames: Partial<Record<BalanceSource, string>> = {

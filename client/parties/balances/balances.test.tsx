@@ -47,13 +47,24 @@ test.each<[string, Partial<BalanceItem>, object]>([
     { source: 'invoice' },
     { amount: 10_000, allocations: [{ document_type: 'invoice', document_id: bill, amount: 10_000 }] },
   ],
-  ['the credit of a return', { source: 'invoice', direction: 'give' }, { direction: 'out', allocations: [] }],
-  ['a repair', { source: 'repair' }, { allocations: [] }],
+  [
+    'the credit of a return',
+    { source: 'invoice', direction: 'give' },
+    { direction: 'out', allocations: [{ document_type: 'invoice', document_id: bill, amount: 12_000 }] },
+  ],
+  [
+    'a repair',
+    { source: 'repair' },
+    { allocations: [{ document_type: 'repair', document_id: bill, amount: 12_000 }] },
+  ],
   ['an old balance', { source: 'other', other_kind: 'old_balance' }, {}],
   ['an advance', { source: 'other', other_kind: 'advance' }, { allocations: [] }],
   ['len-den', { source: 'other', other_kind: 'lending' }, { purpose: 'lending' }],
 ])('the money for %s goes to it and to no other bill', async (_, item, sent) => {
-  const requests = await openItem(item)
+  const requests = await openItem(item, () => ({
+    ...ali,
+    balance: item.direction === 'give' ? -12_000 : 12_000,
+  }))
   await press(/Receive money|Pay money|Save — I took/)
   const { body } = requests.find(({ method }) => method === 'POST')!
   expect(body).toEqual({ party_id: ali.id, direction: 'in', amount: 12_000, ...sent })
