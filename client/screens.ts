@@ -25,7 +25,7 @@ const fileLoaders = {
 }
 type FileLoaders = typeof fileLoaders
 export type ScreenFile = keyof FileLoaders
-export type PageName<File extends ScreenFile> = keyof Awaited<ReturnType<FileLoaders[File]>> & string
+type PageName<File extends ScreenFile> = keyof Awaited<ReturnType<FileLoaders[File]>> & string
 /** The paths of pages, grouped by the file that contains them. Each value is the name of the component in that file. */
 export type Screens = { [File in ScreenFile]?: Record<string, PageName<File>> }
 

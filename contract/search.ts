@@ -252,7 +252,7 @@ function parseWordWithSynonyms(typedText: string, word: string): GoodsWord {
 }
 
 /** Removes the plural ending: "chargers" and چارجرز become "charger" and چارجر. */
-export function toSingular(word: string) {
+function toSingular(word: string) {
   return word
     .replace(/^([a-z]{2,}(?:ch|sh|ss|x))es$/, '$1')
     .replace(/^([a-z]{3,})ies$/, '$1')

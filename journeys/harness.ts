@@ -23,7 +23,7 @@ import { checkA11yOnEachScreen, findA11yProblems } from './accessibility.ts'
  * that it opens has accessibility problems (`accessibility.ts`).
  */
 
-export interface ServerProcess {
+interface ServerProcess {
   folder: string
   /** What the server has printed so far. */
   readOutput: () => string

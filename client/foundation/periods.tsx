@@ -22,7 +22,7 @@ const presets = {
   month: (today) => ({ from: `${today.slice(0, 7)}-01`, to: today }),
 } satisfies Record<string, (today: Day) => DateRange>
 type Preset = keyof typeof presets
-export type PeriodPreset = Preset | 'custom'
+type PeriodPreset = Preset | 'custom'
 
 export const rangeOfPreset = (name: Preset): DateRange => ({ ...presets[name](localDate()), name })
 

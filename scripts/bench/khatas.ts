@@ -4,7 +4,7 @@ import { createSeededRandom } from '../demo/seeded-random.ts'
 import type { Shop } from './shop.ts'
 import type { Measure } from './timing.ts'
 
-export type KhataShop = Awaited<ReturnType<typeof openKhataShop>>
+type KhataShop = Awaited<ReturnType<typeof openKhataShop>>
 
 /** Reads the records of a shop that was filled by `fill-khatas.ts`. */
 export async function openKhataShop(shop: Shop) {

@@ -43,7 +43,7 @@ export interface NewUnit {
   status?: Unit['status']
 }
 
-export interface Source {
+interface Source {
   /** The document with which the units came in. Old stock has none: `id` is absent, and each unit gets its own `source_id`. */
   document: { type: UnitState['source_type']; id?: string; no?: string | null }
   party?: string | null

@@ -31,7 +31,7 @@ export const isOnShelfSql = hasStatusSql(shelfStatuses)
 /** Units whose IMEI or serial number is taken: no other unit of the shop can have the same number. */
 export const holdsNumberSql = sql`not ${hasStatusSql([...leftShopStatuses, 'removed'])}`
 
-export const hasFailedLockCheckSql = sql`coalesce(device.lock_checks @? '$.* ? (@ == "not_cleared")', false)`
+const hasFailedLockCheckSql = sql`coalesce(device.lock_checks @? '$.* ? (@ == "not_cleared")', false)`
 export const isLockedSql = sql`(device.lock_type is not null or ${hasFailedLockCheckSql})`
 export const isLockUncheckedSql = sql`(device.condition <> 'box_pack' and device.lock_checks is null)`
 export const isIdCheckOpenSql = sql`device.verification_status in ('pending', 'flagged')`

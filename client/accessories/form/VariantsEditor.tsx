@@ -19,7 +19,7 @@ export interface ChosenVariant {
   qty: string
 }
 
-export const variantSuggestions: Record<VariantAttribute, string[]> = {
+const variantSuggestions: Record<VariantAttribute, string[]> = {
   color: ['Black', 'White', 'Blue', 'Red', 'Green', 'Pink', 'Grey', 'Gold', 'Silver', 'Clear'],
   size: ['Small', 'Medium', 'Large', '1m', '2m', '3m'],
   other: [],

@@ -11,7 +11,7 @@ import { digitsOnly } from './numbers.ts'
 export { addMissingPlus, parseInternational, phoneForApi }
 
 /** Returns a Pakistani number without its country code and its leading 0: 3001234567. */
-export function pakistaniNational(text: string): string {
+function pakistaniNational(text: string): string {
   const digits = digitsOnly(text)
   const nationalDigits = digits.startsWith('0092')
     ? digits.slice(4)

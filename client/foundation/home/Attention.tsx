@@ -70,7 +70,7 @@ interface RowProps {
   help: HelpTerm
 }
 
-export function AttentionRow({ to, icon: Icon, n: count, text, help }: RowProps) {
+function AttentionRow({ to, icon: Icon, n: count, text, help }: RowProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <TapCard tinted className={`flex min-h-14 items-center gap-2 px-3 py-2 ${tints.gold}`}>

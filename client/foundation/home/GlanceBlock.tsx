@@ -66,7 +66,7 @@ const layouts = {
 
 type Props = { item: GlanceItem }
 
-export const GlanceCard = ({ item }: Props) => (
+const GlanceCard = ({ item }: Props) => (
   <TapCard testid={`glance-${item.id}`} className={`card gap-1.5 p-3 ${alignedRowsClass}`}>
     <div className="flex items-center gap-2">
       <span className={`grid size-8 shrink-0 place-items-center rounded-control ${tints[item.tone]}`}>

@@ -70,7 +70,7 @@ const symbolKeys: Record<string, [plain: string, shifted: string]> = {
  * Returns the character that a scanner meant. A scanner presses the keys of a US keyboard. If the computer is set to Urdu, the
  * position of the key decides.
  */
-export function scanKeyChar({ key, code, shiftKey }: KeyboardEvent): string | undefined {
+function scanKeyChar({ key, code, shiftKey }: KeyboardEvent): string | undefined {
   if (/^[ -~]$/.test(key)) return key
   const [, digit, letter] = /^(?:Digit|Numpad)(\d)$|^Key([A-Z])$/.exec(code) ?? []
   if (digit) return digit

@@ -56,7 +56,7 @@ export const screenColours = {
 } satisfies Record<string, ScreenColours>
 
 /** The main screens of a shop's daily work. The side panel, the home screen and the function keys all use this table. */
-export const shopJobs: ShopJob[] = [
+const shopJobs: ShopJob[] = [
   {
     id: 'sell',
     to: '/sale/new',

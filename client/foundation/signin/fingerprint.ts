@@ -81,7 +81,7 @@ async function removeServerKey() {
 /** The name of this app's key in the phone's secure storage. */
 const credentialServer = import.meta.env.VITE_CREDENTIAL_SERVER || 'pk.veltora.app'
 
-export const fingerprintPrompt = {
+const fingerprintPrompt = {
   reason: 'Veltora',
   title: 'Veltora',
   subtitle: 'Fingerprint',
@@ -91,7 +91,7 @@ export const fingerprintPrompt = {
 }
 
 /** Says which step failed, for the message in the settings. */
-export class FingerprintStepError extends Error {
+class FingerprintStepError extends Error {
   override readonly name = 'FingerprintStepError'
   readonly step: 'prompt' | 'server' | 'save'
 
@@ -154,4 +154,4 @@ async function signInWithPasskey(): Promise<SignInAnswer> {
 }
 
 /** The passkey's name in the user's list of keys, for example "Chrome on Windows". */
-export const browserDeviceLabel = () => describeBrowser(navigator.userAgent)
+const browserDeviceLabel = () => describeBrowser(navigator.userAgent)

@@ -8,7 +8,7 @@ import {
 const storageKey = 'veltora.lastLogin'
 
 /** The last user who signed in on this device. The login screen asks for his PIN. */
-export interface LastLogin {
+interface LastLogin {
   phone: string
   name: string
   hasPin: boolean

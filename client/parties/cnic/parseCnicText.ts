@@ -58,7 +58,7 @@ function findNames(lines: string[]) {
 }
 
 /** Returns the first name after a label, on the same line or one of the next two. */
-export function nameAfterLabel(lines: string[], label: RegExp): string | undefined {
+function nameAfterLabel(lines: string[], label: RegExp): string | undefined {
   for (const [i, line] of lines.entries()) {
     const match = label.exec(line)
     if (!match) continue
@@ -88,7 +88,7 @@ const isNameWord = (word: string) =>
   /^([A-Z][a-z]{2,}|[A-Z]{3,})$/.test(word) && /[aeiou]/i.test(word) && !nameStopWords.has(word.toLowerCase())
 
 /** Returns the longest sequence of at least two words that look like names. */
-export function nameRun(line: string): string | undefined {
+function nameRun(line: string): string | undefined {
   let longestWords: string[] = []
   let currentWords: string[] = []
   for (const word of line.split(/[^A-Za-z]+/)) {

@@ -43,7 +43,7 @@ const maxEnlargement = 2
 const minPaperBrightness = 110
 
 /** Returns a black-and-white copy of the photo, without the pattern behind the text of the card. */
-export async function prepareCnicImage(photo: Blob): Promise<Blob> {
+async function prepareCnicImage(photo: Blob): Promise<Blob> {
   const bitmap = await createImageBitmap(photo)
   const scale = Math.min(maxEnlargement, recognitionWidth / bitmap.width)
   const canvas = document.createElement('canvas')

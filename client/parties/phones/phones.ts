@@ -45,7 +45,7 @@ export function phoneTotals(models: PartyModel[]) {
   return { bought_from: totalsOfRole('bought_from'), sold_to: totalsOfRole('sold_to') }
 }
 
-export interface PhoneGroup {
+interface PhoneGroup {
   key: string
   name: string
   models: PartyModel[]

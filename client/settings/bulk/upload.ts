@@ -18,7 +18,7 @@ interface AnswerByStep {
   import: BulkImportResult
 }
 
-export async function bulkUpload<Step extends keyof AnswerByStep>(
+async function bulkUpload<Step extends keyof AnswerByStep>(
   step: Step,
   file: File,
   { kind, lang, options }: UploadSettings,

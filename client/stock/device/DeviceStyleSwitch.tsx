@@ -5,7 +5,7 @@ import {
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
 
 const deviceStyles = ['classic', 'thermal', 'a4'] as const
-export type DeviceStyle = (typeof deviceStyles)[number]
+type DeviceStyle = (typeof deviceStyles)[number]
 
 const storageKey = 'device.style'
 

@@ -121,11 +121,11 @@ export function NetworkFields({ line, changeLine }: LineProps) {
 }
 
 // biome-ignore format: one list
-export const simLockCarriers = [
+const simLockCarriers = [
   'AT&T', 'T-Mobile', 'Verizon', 'Sprint', 'Cricket', 'Docomo', 'KDDI / au', 'SoftBank', 'EE', 'Vodafone',
 ]
 
-export function SimLockPicker({ line, changeLine }: LineProps) {
+function SimLockPicker({ line, changeLine }: LineProps) {
   const carrier = line.sim_lock_carrier
   const setCarrier = (sim_lock_carrier: string) => changeLine({ sim_lock_carrier })
   return (

@@ -47,7 +47,7 @@ export function VariantFields(props: LineProps) {
   )
 }
 
-export const watchSizes = [38, 40, 41, 42, 44, 45, 46, 49]
+const watchSizes = [38, 40, 41, 42, 44, 45, 46, 49]
 
 function WatchSize({ line, changeLine }: LineProps) {
   const sizes = watchSizes.map(String)
@@ -84,7 +84,7 @@ interface AppleProps {
   onSim: (type: string) => void
 }
 
-export function AppleVariantFields({
+function AppleVariantFields({
   region,
   simType,
   showSim,

@@ -6,7 +6,7 @@ import { Tabs } from '../../foundation/kit/index.ts'
 
 /** The category of the listed units. Empty: all categories. */
 export type DeviceKind = DeviceCategory | ''
-export type StockKind = DeviceKind | 'items' | 'part' | 'other'
+type StockKind = DeviceKind | 'items' | 'part' | 'other'
 
 const stockKinds: { kind: StockKind; tradeLine: keyof TradeLines; path?: string }[] = [
   { kind: '', tradeLine: 'devices' },

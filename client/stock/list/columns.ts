@@ -13,7 +13,7 @@ import type { TextLookup } from './specLine.ts'
 
 type ColumnValue = string | number | null | undefined
 
-export interface StockColumn {
+interface StockColumn {
   key: StockColumnKey
   label: TextKey
   getValue: (unit: Device, pick: TextLookup) => ColumnValue

@@ -139,7 +139,7 @@ export const countFilters = ({ sel: selection, fx: extraFilters }: Pick<StockFil
   Object.values(selection).flat().length + Object.values(extraFilters).filter(Boolean).length
 
 /** Everything that decides which units the page lists. */
-export interface StockListQuery extends StockFilters {
+interface StockListQuery extends StockFilters {
   q: string
   modelId: string | undefined
   canSeeCost: boolean

@@ -5,7 +5,7 @@ import { DateField, SegmentedChoice, Text } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FormBlock } from './FormBlock.tsx'
 
-export const accessoryKindsByCategory: Record<DeviceCategory, BoxItemKind[]> = {
+const accessoryKindsByCategory: Record<DeviceCategory, BoxItemKind[]> = {
   phone: ['box', 'charger', 'cable', 'earphones', 'airpods'],
   tablet: ['box', 'charger', 'cable', 'stylus', 'keyboard'],
   watch: ['box', 'charger', 'strap'],

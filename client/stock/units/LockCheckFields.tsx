@@ -7,7 +7,7 @@ import {
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
 import type { HelpTermSuffix } from '../../help/terms.ts'
 
-export const lockCheckHelp = (item: HelpTermSuffix<'device.lockItem.'>) => `device.lockItem.${item}` as const
+const lockCheckHelp = (item: HelpTermSuffix<'device.lockItem.'>) => `device.lockItem.${item}` as const
 
 /** Summarizes the answers of a lock check. The label of each result has the key `devx.lock.<state>`. */
 export function lockCheckState(checks?: LockCheck | null): 'none' | 'bad' | 'ok' {

@@ -47,7 +47,7 @@ interface SellerProps extends Props {
   branchPurchase: BranchPurchase | null
 }
 
-export type BranchPurchase = Pick<SavedVerification, 'seller' | 'bought_in'>
+type BranchPurchase = Pick<SavedVerification, 'seller' | 'bought_in'>
 
 export function SellerCard({
   unit,

@@ -15,7 +15,7 @@ export const maxTaxRate = 100
  * The `data-part` names of the form's parts, in the order in which they are shown. `held`: the customer's free money. `kept`: a
  * unit that is reserved for somebody else or locked. `check`: the ID check of a unit.
  */
-export type BillPart =
+type BillPart =
   'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'held' | 'plan' | 'cash' | 'kept' | 'check'
 
 /** The name of each part in the text beside the main button. On a phone, the part itself may be out of sight. */

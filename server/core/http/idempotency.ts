@@ -6,7 +6,7 @@ import { Refusal } from './refusal.ts'
 import type { Upload } from './requests.ts'
 
 /** A request's idempotency key. `fingerprint`: a hash of the content, to detect that the same key was sent with other content. */
-export interface IdempotencyKey {
+interface IdempotencyKey {
   shop: string
   key: string
   fingerprint: string

@@ -54,7 +54,7 @@ export function PercentBadge({ pct }: { pct: MaybeNumber }) {
   )
 }
 
-export type AuditTone = Tone | 'dark'
+type AuditTone = Tone | 'dark'
 const toneClass = (tone: AuditTone) => (tone === 'dark' ? 'bg-night text-white' : tints[tone])
 
 interface FigureProps {
