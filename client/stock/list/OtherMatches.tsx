@@ -1,10 +1,24 @@
 import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
-import { queryString } from '../../foundation/connection/queries.ts'
-import { arePartiesLoaded, useDevicesQuery, usePartiesQuery } from '../../foundation/connection/reads.ts'
-import { digitsOnly } from '../../foundation/format/index.ts'
-import { CardList, EmptyNote, InlineButton, LoadState, Section } from '../../foundation/kit/index.ts'
-import { withValues } from '../../foundation/text/translator.ts'
+import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import {
+  arePartiesLoaded,
+  useDevicesQuery,
+  useHasGoods,
+  usePartiesQuery,
+} from '../../foundation/connection/reads.ts'
+import { digitsOnly, formatNumber } from '../../foundation/format/index.ts'
+import {
+  CardList,
+  EmptyNote,
+  InlineButton,
+  ListRow,
+  LoadState,
+  Section,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
+import { nameOf, withValues } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyRow } from '../../parties/PartyRow.tsx'
 import { DeviceRow } from './DeviceRow.tsx'
 
@@ -50,16 +64,46 @@ export function MatchingPeople({ q }: { q: string }) {
   )
 }
 
+/** Returns the accessories that match the search text. */
+const useMatchingItems = (q: string) => {
+  const hasItems = useHasGoods('accessories')
+  return useShopQuery(hasItems && q ? `/api/v1/accessories${queryString({ q })}` : null, { search: true })
+    .data
+}
+
+/** Shows matching accessories below the units: the home screen has one search for all goods. */
+export function MatchingItems({ q }: { q: string }) {
+  const navigate = useNavigate()
+  const { pick } = useUiLanguage()
+  const items = useMatchingItems(q)
+  if (!items?.length) return null
+  return (
+    <Section title="acc.title">
+      <VirtualRows rows={items} keyOf={({ id }) => id}>
+        {(item) => (
+          <ListRow
+            wrap
+            title={pick(nameOf(item))}
+            sub={item.variant}
+            right={<span className="number">{formatNumber(item.qty)}</span>}
+            onClick={() => navigate(`/accessories/${item.id}`)}
+          />
+        )}
+      </VirtualRows>
+    </Section>
+  )
+}
+
 /**
  * Shown if the search finds nothing in the list: units that the filters leave out, such as a sold one that a customer brings
  * back.
  */
 export function UnitsOutsideFilters({ q }: { q: string }) {
   const navigate = useNavigate()
-  const peopleSearch = useMatchingPeople(q)
+  const otherMatches = [...useMatchingPeople(q).matches, ...(useMatchingItems(q) ?? [])]
   const { data: units, error, refetch } = useDevicesQuery({ q, limit: 10 })
   if (!units) return <LoadState error={error} retry={refetch} />
-  if (!units.length) return peopleSearch.matches.length ? null : <EmptyNote text="common.nothingFound" />
+  if (!units.length) return otherMatches.length ? null : <EmptyNote text="common.nothingFound" />
   return (
     <CardList>
       {units.map((unit) => (

@@ -25,7 +25,7 @@ import { countFilters, maxListedUnits, stockExportPath } from './filters.ts'
 import { ImeiLookupSheet } from './ImeiLookupSheet.tsx'
 import { type MatchingUnits, useMatchingUnits } from './matchingUnits.ts'
 import { NoUnitsNote } from './NoUnitsNote.tsx'
-import { MatchingPeople, UnitsOutsideFilters, useMatchingPeople } from './OtherMatches.tsx'
+import { MatchingItems, MatchingPeople, UnitsOutsideFilters, useMatchingPeople } from './OtherMatches.tsx'
 import { ReportsSheet } from './ReportsSheet.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 import { StockControls } from './StockControls.tsx'
@@ -102,6 +102,7 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
         selectedIds={selectedIds}
         {...unitActions}
       />
+      {!selectedIds && <MatchingItems q={q} />}
       {!stockSearch.filters.kind && !selectedIds && <ItemsStockCard />}
       <SelectionBar
         selectedIds={selectedIds}

@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { ItemRow } from '../../../contract/accessories/items.ts'
 import { Party } from '../../../contract/parties.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
@@ -177,6 +178,16 @@ test('a name that only has a khata is found from the search for stock', async ()
   })
   await openScreen(<StockPage />, 'owner', '/?q=Rashid')
   await screen.findByText('Rashid Mehmood')
+  expect(screen.queryByText('Nothing found')).toBeNull()
+})
+
+test('an accessory is found from the search for stock', async () => {
+  mockServer({
+    'GET /devices': [],
+    'GET /accessories': [aRecord(ItemRow, { name: 'Power bank', qty: 9 })],
+  })
+  await openScreen(<StockPage />, 'owner', '/?q=power')
+  await screen.findByText('Power bank')
   expect(screen.queryByText('Nothing found')).toBeNull()
 })
 
