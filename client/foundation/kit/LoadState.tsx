@@ -59,7 +59,7 @@ export const EmptyNote = ({
   action?: EmptyListAction | false | undefined
   secondAction?: EmptyListAction | false | undefined
 }) => {
-  useAnnouncement(text === 'common.nothingFound' && text)
+  useAnnouncement(text)
   return (
     <div className="flex flex-col items-center gap-3 px-4 py-12">
       <span className="grid size-12 place-items-center rounded-full bg-line/60 text-muted">{icon}</span>

@@ -41,11 +41,10 @@ export async function announceToScreenReader(text: TextValue, whenShown?: Promis
 /** Drops announcements that are still waiting. Call this before an alert is shown, which screen readers announce themselves. */
 export const cancelAnnouncements = () => pendingTexts.clear()
 
-/** Announces the result of a search, such as "Nothing found", when it appears. */
-export function useAnnouncement(text: TextValue | false) {
-  const message = text && pickFrom(translator.language, text)
+/** Announces a note such as "Nothing found" when it appears. */
+export function useAnnouncement(text: TextValue) {
+  const message = pickFrom(translator.language, text)
   useEffect(() => {
-    if (!message) return
     announceToScreenReader({ en: message })
     return () => void pendingTexts.delete(message)
   }, [message])
