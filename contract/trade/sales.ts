@@ -68,6 +68,11 @@ export const SaleRequest = z.object({
   misc: z.array(SaleMiscLine).max(500).default([]),
   discount: rupees.default(0),
   tax_rate: z.number().min(0).max(100).default(0),
+  /**
+   * The total on the screen. The server refuses the sale if it calculates another one: the user may already have taken this amount
+   * from the customer.
+   */
+  total: rupees.nullish(),
   paid: rupees,
   /** Default: cash. */
   payment: PaymentDetails.nullish(),
@@ -186,8 +191,6 @@ export const salesApi = {
     body: SaleRequest.extend({
       reason,
       bill_token: stateToken,
-      /** The total on the screen. The server refuses the sale if it calculates another one. */
-      total: rupees.nullish(),
     }),
     answer: SavedSale,
   },

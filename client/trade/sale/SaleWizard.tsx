@@ -3,7 +3,6 @@ import { minReasonLength } from '../../../contract/reasons.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { isBeingSent, useResumeIfSending } from '../../foundation/connection/entries.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
-import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { isStaleRecordError } from '../../foundation/corrections/index.ts'
@@ -92,7 +91,7 @@ function SaleForm() {
     submission.clearError()
     const needsManager = findNeededApproval(draft, figures, rules) === 'manager'
     // The owner may just have allowed this price, so load the shop's price rules again.
-    if (needsManager) cart.refreshLimits()
+    if (needsManager) cart.refreshTerms()
     // If the customer's money pays a part, show what he pays now: that may have changed since the user chose it.
     if (draft.lines.length || needsManager || draft.fromKhata) setSheet('confirm')
     else send()
@@ -108,9 +107,9 @@ function SaleForm() {
       // If the sale needs the owner's approval, open the confirm sheet, where he can enter his PIN.
       (error) => {
         if (isApprovalError(error)) setSheet('confirm')
-        if (error instanceof ApiError && error.code === 'asking_changed') cart.refreshLimits()
-        // The shop's settings may have changed, too, and with them this bill's total.
-        if (isStaleRecordError(error)) void refreshShopData()
+        // A price, a tax or the shop's settings have changed. Show what this bill comes to now.
+        if (isStaleRecordError(error) || (error instanceof ApiError && error.code === 'asking_changed'))
+          cart.refreshTerms()
         // The bill has changed. What was typed stays on the screen, but a reload opens the bill as it is now.
         if (isStaleRecordError(error) && editedSale) entry.end()
         void reloadPartyIfFreeMoneySpent(error, draft.party, (party) =>

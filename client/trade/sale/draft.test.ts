@@ -237,7 +237,10 @@ test.each<[string, Partial<SaleDraft>, object]>([
 ])('a sale by %s sends only what belongs to it', (_, fields, money) => {
   const bill = aBill({ ...typed, lossOk: true, ...fields })
   const { devices, misc, ...sent } = toSaleRequest(bill, calculateSaleFigures(bill))
-  expect(sent).toEqual({ party_id: 'ali', discount: 0, tax_rate: 0, below_cost_ok: false, ...money })
+  expect(sent).toEqual({
+    ...{ party_id: 'ali', discount: 0, tax_rate: 0, total: 45_000, below_cost_ok: false },
+    ...money,
+  })
 })
 
 test('a unit is sent with its new asking price, and what of its box is given and owed', () => {

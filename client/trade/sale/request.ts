@@ -6,7 +6,7 @@ import type { SaleFigures } from './figures.ts'
 
 /** Builds the request for the server. Leaves out values that were typed for another payment method. */
 export function toSaleRequest(draft: SaleDraft, figures: SaleFigures, pin?: string): SaleRequest {
-  const { rate: taxRate, paid, tenderedCash, changeToKhata, fromKhata, lossFlags } = figures
+  const { rate: taxRate, total, paid, tenderedCash, changeToKhata, fromKhata, lossFlags } = figures
   const isUdhaar = draft.payment.method === 'udhaar' && !draft.inst.on
   const payment = billPaymentDetails(draft.payment, draft.partPay, paid)
   return {
@@ -25,6 +25,7 @@ export function toSaleRequest(draft: SaleDraft, figures: SaleFigures, pin?: stri
     })),
     discount: Number(draft.discount),
     tax_rate: draft.taxOn ? taxRate : 0,
+    total,
     paid,
     below_cost_ok: draft.lossOk && lossFlags.includes(true),
     ...(payment && { payment }),

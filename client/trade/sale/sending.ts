@@ -55,15 +55,12 @@ export function useSaleSubmission(draft: SaleDraft, shop: ShopSettings | undefin
     clearError: () => isPending || reset(),
     /** Returns the saved sale, or `undefined` if it is in the outbox. */
     async submitSale(request: SaleRequest): Promise<SavedSale | undefined> {
-      if (replaces) {
-        const { total } = calculateSaleFigures(draft, shop)
+      if (replaces)
         return replaceMutation.mutateAsync({
           ...request,
-          total,
           reason: reason.trim(),
           bill_token: replaces.bill_token,
         })
-      }
       const answer = await createMutation.mutateAsync(request)
       return isQueued(answer) ? undefined : answer
     },

@@ -1,6 +1,6 @@
 import type { z } from 'zod'
 import { type Day, shopDay } from '../../../contract/days.ts'
-import { type Paisa, type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
 import { minReasonLength } from '../../../contract/reasons.ts'
 import { isOnShelf, isSaleBlockedByLock } from '../../../contract/stock/values.ts'
 import {
@@ -54,8 +54,6 @@ export interface SaleOptions extends BillOptions {
   approver?: Approver | null
   /** The unit that is sold to the person who has it on amanat. The caller closes the loan. */
   loanedUnitId?: string | undefined
-  /** For an edit: the total that its screen has shown. */
-  seenTotal?: Rupees | null | undefined
 }
 
 export type CheckedSale = Awaited<ReturnType<typeof checkSale>>
@@ -83,7 +81,8 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   }
   const settings = await readShopSettings(tx, shop)
   const totals = calculateSaleTotals(totalsInput, settings)
-  checkSeenTotal(totals, options.seenTotal)
+  if (request.total != null && !isNearlySameAmount(toPaisa(totals.total), toPaisa(request.total)))
+    throw new Refusal('preview_stale')
   const carriedReturns = options.replacedBill?.carried
   const paidForReturned = carriedReturns?.paid_paisa ?? 0
   const amounts = checkPayment(request, totals, options.exchange?.set_off_paisa ?? 0, paidForReturned)
@@ -129,15 +128,6 @@ function addCarriedReturns(newTotals: SaleTotals, amounts: { paid: Paisa }, carr
   const totals = sumUpLines([...newTotals.lines, ...carriedLineTotals(carriedReturns)])
   const [total, paid] = [toPaisa(totals.total), amounts.paid + carriedReturns.paid_paisa]
   return { totals, total, paid, open: total - paid }
-}
-
-/**
- * Refuses an edit if its total isn't the one that the screen has shown. The user may already have taken the shown amount from the
- * customer.
- */
-function checkSeenTotal({ total }: SaleTotals, seenTotal: Rupees | null | undefined) {
-  if (seenTotal != null && !isNearlySameAmount(toPaisa(total), toPaisa(seenTotal)))
-    throw new Refusal('preview_stale')
 }
 
 interface PreviousSale extends EditedSale {

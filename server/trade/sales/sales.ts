@@ -73,7 +73,7 @@ export async function voidSale(
 async function replaceSale(
   tx: Transaction,
   asker: Asker,
-  { id, reason, bill_token, total, ...request }: RequestTo<'POST /sales/:id/replace'>,
+  { id, reason, bill_token, ...request }: RequestTo<'POST /sales/:id/replace'>,
 ) {
   await readLiveBill(tx, asker.shop, 'sale', id)
   checkStateToken(bill_token, (await readSale(tx, asker.shop, id)).bill_token)
@@ -106,7 +106,6 @@ async function replaceSale(
     document,
     replacedBill,
     loanedUnitId: loan?.device_id,
-    seenTotal: total,
   })
   await refuseBoughtByBranch(tx, asker, soldUnits)
   if (loan)

@@ -30,8 +30,8 @@ export interface Cart {
   /** True while goods are being looked up. The sale can't be completed until they are on the bill. */
   isLookingUpGoods: boolean
   waitFor: <Answer>(answer: Promise<Answer>) => Promise<Answer>
-  /** Loads the price limits of all goods and the shop's price rules again. Typed prices stay. */
-  refreshLimits: () => void
+  /** Loads the price limits and the tax of all goods again, and the shop's rules. Typed prices stay. */
+  refreshTerms: () => void
 }
 
 /** A customer is waiting: after this timeout, the sale continues with cached data. */
@@ -71,12 +71,14 @@ export function useCart(
     }))
   }
 
-  async function refreshMinPrice(id: string) {
+  async function refreshItemTerms(id: string) {
     const latestPrice = await waitFor(findPrice(id, draft.party?.id))
     if (!latestPrice) return
-    const { min_price } = latestPrice
+    const { min_price, tax_rate, tax_inclusive } = latestPrice
     changeDraft(({ misc }) => ({
-      misc: misc.map((line) => (line.accessory_id === id ? { ...line, min_price } : line)),
+      misc: misc.map((line) =>
+        line.accessory_id === id ? { ...line, min_price, tax_rate, tax_inclusive } : line,
+      ),
     }))
   }
 
@@ -84,10 +86,10 @@ export function useCart(
     isLookingUpGoods: pendingCount > 0 || isLookingUpPrices,
     waitFor,
 
-    refreshLimits() {
+    refreshTerms() {
       void waitFor(refreshShopData())
       for (const { device } of draft.lines) void refreshUnit(device)
-      for (const { accessory_id } of draft.misc) if (accessory_id) void refreshMinPrice(accessory_id)
+      for (const { accessory_id } of draft.misc) if (accessory_id) void refreshItemTerms(accessory_id)
     },
 
     addUnits(units, areUnitsFresh = false) {

@@ -1,7 +1,7 @@
 import { isOnShelf } from '../../../../contract/stock/values.ts'
 import type { HeldSale, HoldRequest } from '../../../../contract/trade/held-sales.ts'
 import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
-import { type CartLine, newSaleDraft, type SaleDraft, updateLineUnit } from '../draft.ts'
+import { type CartItemLine, type CartLine, newSaleDraft, type SaleDraft, updateLineUnit } from '../draft.ts'
 
 /**
  * The fields of a bill that are saved with a held sale. Cash and approvals are left out, because the customer pays only when he
@@ -54,8 +54,7 @@ export async function resumeHeldSale(heldSale: Pick<HeldSale, 'cart'>): Promise<
   const party = cart.party && (await nullIfNotFound(apiGet(`/api/v1/parties/${cart.party.id}`)))
   const linesOrReasons = await Promise.all(cart.lines.map(refreshSellableLine))
   const lines = linesOrReasons.filter((line) => typeof line !== 'string')
-  // Leave out `priced_for`, so that prices that weren't typed are looked up again.
-  const misc = cart.misc.map(({ priced_for, ...line }) => line)
+  const misc = await Promise.all(cart.misc.map(refreshItemLine))
   return {
     unavailableCount: linesOrReasons.length - lines.length,
     areAllSold: !linesOrReasons.includes('away'),
@@ -86,6 +85,12 @@ const nullIfNotFound = <Answer>(request: Promise<Answer>) =>
     if (error instanceof ApiError && error.status === 404) return null
     throw error
   })
+
+/** Updates the item's tax. Leaves out `priced_for`, so that a price that wasn't typed is looked up again. */
+async function refreshItemLine({ priced_for, ...line }: CartItemLine): Promise<CartItemLine> {
+  const item = line.accessory_id && (await nullIfNotFound(apiGet(`/api/v1/accessories/${line.accessory_id}`)))
+  return item ? { ...line, tax_rate: item.tax_rate, tax_inclusive: item.tax_inclusive } : line
+}
 
 /**
  * Updates the unit of a held line. If the unit can't be sold anymore, returns the reason: `away` means that it is on amanat or in
