@@ -48,15 +48,18 @@ interface Props {
 export function ExpenseForm({ editedExpense, categoriesQuery, values, onChange, onClose, onSaved }: Props) {
   const { pick } = useUiLanguage()
   const [areCategoriesOpen, setCategoriesOpen] = useState(false)
+  // `undefined` if the chosen category was deleted in the meantime.
+  const category = categoriesQuery.data?.find(({ id }) => id === values.category_id)
   const createMutation = useShopMutation('POST', () => '/api/v1/expenses', {
     queue: {
       kind: 'expense',
-      label: ({ amount }) => `${pick('more.expenses')} · ${formatMoney(amount)}`,
+      label: ({ amount, description }) =>
+        [pick('more.expenses'), category && pick(nameOf(category)), description, formatMoney(amount)]
+          .filter(Boolean)
+          .join(' · '),
     },
   })
   const correctMutation = useShopMutation('PUT', () => `/api/v1/expenses/${editedExpense?.id}`)
-  // `undefined` if the chosen category was deleted in the meantime.
-  const category = categoriesQuery.data?.find(({ id }) => id === values.category_id)
   const offeredCategories =
     categoriesQuery.data?.filter(({ id, is_hidden }) => !is_hidden || id === editedExpense?.category_id) ?? []
 
