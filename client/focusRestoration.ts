@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { useLocation, useNavigationType } from 'react-router'
+import { isPassiveFocus } from './foundation/kit/firstField.ts'
 
 /**
  * Links and buttons, which may open another page. Text fields are left out, because focusing one would open a phone's keyboard.
@@ -41,6 +42,14 @@ function findControl({ rowKey, index, label }: ControlPosition, main: Element) {
   return matches.find((control) => control && controlLabel(control) === label) ?? matches[0]
 }
 
+/** What the user has typed since the last function key, while no field had the focus. */
+let typedLetters = ''
+
+function rememberLetters({ key, target }: KeyboardEvent) {
+  if (/^F\d/.test(key) || !isPassiveFocus(target)) typedLetters = ''
+  else if (key.length === 1) typedLetters += key
+}
+
 /**
  * Focuses the heading of a newly opened page. After a function key, focuses what the page begins with, so that the user can type
  * or press Enter. After "back", focuses the link that he had followed.
@@ -56,12 +65,14 @@ export function useFocusRestoration() {
     if (previousPath.current === pathname && !isOpenedByKey) return
     previousPath.current = pathname
     // If the user hasn't tapped or typed yet, the page has only just loaded. Screen readers then read it from the top anyway.
-    if (navigator.userActivation?.hasBeenActive === false) return
+    if (!isOpenedByKey && navigator.userActivation?.hasBeenActive === false) return
     const position = navigationType === 'POP' ? lastControls.get(key) : undefined
-    return focusWhenLoaded((main) =>
-      isOpenedByKey
-        ? main.querySelector<HTMLElement>(firstControlSelector)
-        : position && findControl(position, main),
+    return focusWhenLoaded(
+      (main) =>
+        isOpenedByKey
+          ? main.querySelector<HTMLElement>(firstControlSelector)
+          : position && findControl(position, main),
+      isOpenedByKey,
     )
   }, [key, pathname, navigationType, isOpenedByKey])
 
@@ -75,6 +86,7 @@ export function useFocusRestoration() {
     const controller = new AbortController()
     for (const event of events)
       document.addEventListener(event, rememberControl, { capture: true, signal: controller.signal })
+    document.addEventListener('keydown', rememberLetters, { capture: true, signal: controller.signal })
     return () => controller.abort()
   }, [key])
 }
@@ -87,15 +99,21 @@ export function scrollToFocused({ key, target }: KeyboardEvent) {
 /** How long to wait for the new page's content, in milliseconds. This is enough on a slow connection. */
 const contentTimeoutMs = 5000
 
-/** Focuses the element that `find` returns, or else the heading, as soon as it appears. Stops when the user taps or presses a key. */
-function focusWhenLoaded(find: (main: Element) => HTMLElement | null | undefined) {
+/**
+ * Focuses the element that `find` returns, or else the heading, as soon as it appears. Stops when the user taps or presses a key.
+ * `keepsLetters`: letters that he types before that don't stop this, and are put into the focused field.
+ */
+function focusWhenLoaded(find: (main: Element) => HTMLElement | null | undefined, keepsLetters: boolean) {
   const tryFocus = () => {
     const main = document.querySelector('main')
     if (!main) return
     const control = find(main)
     if (control) {
       stop()
-      return control.focus({ preventScroll: true })
+      control.focus({ preventScroll: true })
+      // Unlike a changed `value`, this also tells React about the text.
+      if (keepsLetters && typedLetters) document.execCommand('insertText', false, typedLetters)
+      return
     }
     const heading = main.querySelector('h1')
     if (!heading || main.contains(document.activeElement)) return
@@ -111,8 +129,11 @@ function focusWhenLoaded(find: (main: Element) => HTMLElement | null | undefined
     controller.abort()
   }
   observer.observe(document.body, { childList: true, subtree: true })
-  for (const event of ['keydown', 'pointerdown'])
-    window.addEventListener(event, stop, { signal: controller.signal })
+  const handleKeyDown = ({ target }: KeyboardEvent) => {
+    if (!keepsLetters || !isPassiveFocus(target)) stop()
+  }
+  window.addEventListener('keydown', handleKeyDown, { signal: controller.signal })
+  window.addEventListener('pointerdown', stop, { signal: controller.signal })
   tryFocus()
   return stop
 }

@@ -129,9 +129,13 @@ test('at a desk a form is filled and saved with the keys alone, and autofill lea
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Usman Ghani' }).waitFor()
 
+  // After a reload, the page of the khatas is still on its way while the first letters are typed.
+  await page.reload()
+  await page.getByTestId('profile-button').waitFor()
   await page.keyboard.press('F4')
   await page.keyboard.type('Nobody', { delay: 120 })
   await page.getByText('Usman Ghani').waitFor({ state: 'detached' })
+  expect(await page.locator('main input[inputmode=search]').inputValue()).toBe('Nobody')
   await page.keyboard.press('F8')
   await page.waitForURL('**/expenses')
   await page.waitForTimeout(200)
