@@ -221,9 +221,13 @@ export async function signIn({ page, server, say }: Visit, account = owner) {
 }
 
 /** Signs out and ends on the sign-in page. From the home screen, signing out leads to the website first. */
-export async function signOut({ page }: Visit) {
+export async function signOut({ page, say }: Visit) {
   await page.getByTestId('profile-button').click()
   await page.getByTestId('profile-logout').click()
+  // Without internet, the app asks first.
+  const question = page.getByRole('dialog')
+  await question.or(page.locator('a[href="/login"]:visible, input[type=password]')).first().waitFor()
+  if (await question.isVisible()) await question.getByRole('button', { name: say('auth.logout') }).click()
   await page.waitForURL(/\/(login|welcome)$/)
   if (page.url().endsWith('/welcome')) await page.locator('a[href="/login"]:visible').click()
   await page.waitForURL('**/login')
