@@ -104,11 +104,11 @@ const promisedPaisaSql = sql`(
 
 export async function listRepairDetails(tx: Transaction, shopAndDay: ShopAndDay, ids: string[]) {
   const { shop, day } = shopAndDay
-  const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'due'>>(sql`
+  const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'due' | 'handed_back'>>(sql`
     select ${repairRowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
       rupees(advance_paisa) as advance, rupees(${totalPaidSql}) as paid, rupees(taken_before_paisa) as taken_before,
-      rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit, rupees(${totalPaidSql}) as handed_back,
+      rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit,
       case when closed_on is null then rupees(coalesce(least(-${billsBalancePaisaSql}, greatest(0, -${billsBalancePaisaSql} - ${promisedPaisaSql})), 0)) else 0 end as khata,
       ${partsJsonSql} as parts, ${partsTokenSql} as parts_token, ${billTokenSql} as bill_token, (
         select coalesce(json_agg(its), '[]')
@@ -126,6 +126,7 @@ export async function listRepairDetails(tx: Transaction, shopAndDay: ShopAndDay,
   return rows.map(
     (repair): RepairDetails => ({
       ...repair,
+      handed_back: repair.paid,
       at_lab: repair.trips.find(({ status }) => status === 'at_lab') ?? null,
       due: toRupees(leftToPayByRepair.get(repair.id) ?? 0),
     }),
