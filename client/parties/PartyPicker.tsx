@@ -62,7 +62,6 @@ export function PartyPicker({ value, suggestedParty = {}, ...props }: Props) {
 
 interface ChosenProps {
   party: Party
-  /** The user has just chosen the party from the list. */
   isJustPicked: boolean
   onChange: () => void
 }

@@ -54,7 +54,7 @@ export interface ShopSettings {
 
   label_code_word: string | null
   price_code: PriceCodePattern | null
-  label_prefs: LabelPrefs | null
+  label_prefs: StickerPrefs | null
 
   /** Staff may sign in with a fingerprint or passkey. This applies to all shops of the owner. */
   fingerprint_staff: boolean
@@ -91,7 +91,7 @@ export interface PriceCodePattern {
 }
 
 /** The owner's last choices for printing stickers. Width and height are in millimetres, as typed. */
-export interface LabelPrefs {
+export interface StickerPrefs {
   size: string
   w: string
   h: string

@@ -19,8 +19,11 @@ export interface Batch {
   value: Paisa
 }
 
-/** Pieces taken from one batch, at the cost of that batch. `batch` is null for pieces that were sold before they were bought. */
-export interface Taking {
+/**
+ * Pieces that a movement added to one batch or took from it, at the cost of that batch. `batch` is null for pieces that were sold
+ * before they were bought.
+ */
+export interface BatchPieces {
   batch: string | null
   qty: number
   value: Paisa
@@ -31,7 +34,7 @@ export type Valuation = 'avg' | 'fifo'
 /** The cost of some pieces, and their batches. */
 export interface Pieces {
   value: Paisa
-  takings: Taking[]
+  takings: BatchPieces[]
 }
 
 /** One movement of an item. Positive `qty`: pieces come in. Negative: they leave. */
@@ -173,8 +176,8 @@ function addPieces(itemStock: ItemStock, newPieces: Pieces, valuation: Valuation
 }
 
 /** Takes up to `qty` pieces from the batches, the oldest first. */
-function takeFromBatches(batches: Batch[], qty: number): Taking[] {
-  const takings: Taking[] = []
+function takeFromBatches(batches: Batch[], qty: number): BatchPieces[] {
+  const takings: BatchPieces[] = []
   let remainingQty = qty
   for (const batch of batches) {
     if (!remainingQty) break

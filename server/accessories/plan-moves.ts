@@ -9,11 +9,11 @@ import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import {
   type Batch,
+  type BatchPieces,
   type ItemStock,
   maxCostDeviation,
   replaySteps,
   type Step,
-  type Taking,
   type Valuation,
 } from './costing.ts'
 import { heldPiecesSql, itemLabelSql, piecesReservedForSql, type TakenPieces } from './item-sql.ts'
@@ -74,7 +74,7 @@ export interface MovePlan {
 interface PlannedMove extends MovedItem {
   qty_after: number
   average_before: Paisa
-  takings: Taking[]
+  takings: BatchPieces[]
   /** The real cost of pieces minus the cost that was booked for them. */
   difference: Paisa
   undoes: string | null
@@ -414,7 +414,7 @@ const insertByPlace = <Placed extends { place: number }>(list: Placed[], element
 const signOfMovement = (qty: number) => Math.sign(qty) || 1
 
 /** Lists how many pieces a movement added to each batch, or took from it: both are positive. A new batch comes first. */
-function listTakings(itemBefore: Item, itemAfter: Item, newBatchId: string): Taking[] {
+function listTakings(itemBefore: Item, itemAfter: Item, newBatchId: string): BatchPieces[] {
   const direction = signOfMovement(itemAfter.qty - itemBefore.qty)
   const batchesBefore = new Map(itemBefore.batches.map((batch) => [batch.id, batch]))
   const takings = itemAfter.batches
@@ -441,7 +441,7 @@ interface PreviousPrices {
 interface Movement extends MovedItem, PreviousPrices {
   /** The position in the item's history: the movement's own `seq`, or that of the first version of an edited bill. */
   place: number
-  takings: Taking[]
+  takings: BatchPieces[]
   difference: Paisa
   valuation: Valuation | null
   undoes: string | null

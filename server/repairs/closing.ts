@@ -36,14 +36,15 @@ export const closing = defineRoutes((on) => {
     '/repairs/:id/deliver',
     { who: shopStaff, idempotent: true, prepare: checkOwnerPin },
     async (tx, asker, { id, ...handover }, approver) =>
-      giveBackPhone(tx, asker, await readOpenRepair(tx, asker.shop, id), handover, approver),
+      closeRepair(tx, asker, await readOpenRepair(tx, asker.shop, id), handover, approver),
   )
   on.post('/devices/:id/events', { who: shopStaff, idempotent: true }, addEventOrCloseRepair)
 })
 
 type Handover = Omit<RequestTo<'POST /repairs/:id/deliver'>, 'id' | 'approval_pin'> & { note?: string | null }
 
-async function giveBackPhone(
+/** Closes the repair of a customer's phone, which he gets back, or of the shop's own, which returns to stock. */
+async function closeRepair(
   tx: Transaction,
   asker: Asker,
   repair: Repair,
@@ -242,7 +243,7 @@ async function addEventOrCloseRepair(
 
   const repair = await readOpenRepair(tx, asker.shop, openRepair.id)
   if (repairStage(repair.status) === 'ready')
-    await giveBackPhone(tx, asker, repair, { paid: 0, note: request.note })
+    await closeRepair(tx, asker, repair, { paid: 0, note: request.note })
   else {
     await returnUnrepaired(tx, asker, repair, request.note)
     await logActivity(tx, asker, {

@@ -72,7 +72,6 @@ create table debt (
   -- `due_paisa`: what is still owed. `credit_paisa`: what was paid too much. At least one of the two is 0.
   due_paisa bigint not null generated always as (greatest(amount_paisa - settled_paisa - covered_paisa, 0)) stored,
   credit_paisa bigint not null generated always as (greatest(settled_paisa - amount_paisa - covered_paisa, 0)) stored,
-  -- Since when the document has a credit. Null: it has none.
   credit_since timestamptz,
   created_at timestamptz not null default now(),
   primary key (shop_id, document_id),

@@ -296,7 +296,6 @@ create table sale_line (
   unit_price_paisa bigint not null check (unit_price_paisa > 0),
   discount_paisa bigint not null,
   tax_rate numeric not null,
-  -- True if the price already included the tax.
   tax_inclusive boolean not null,
   tax_paisa bigint not null,
   -- What the customer pays for the line, after the discount and with tax. The lines add up to the total of the bill.

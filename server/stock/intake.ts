@@ -219,9 +219,9 @@ async function prepareUnits(
     const label = labels[index]!
     const refusalValues = { unit: formatUnitName({ label, imei1: device.imei1 ?? device.serial }) }
     const ownNumbers = numbersOf(device)
-    // Recognize a unit by its numbers, or else by its barcode, if the unit isn't in stock: its IMEI may have been corrected. A
-    // barcode that a user has typed for a new unit can be that of another phone. So it is enough only if the purchase of that phone
-    // was deleted, or if the new unit has no number.
+    // Look for the unit among those that the shop had before: first by its numbers, then by its barcode, because its IMEI may have
+    // been corrected. A typed barcode can also be that of another phone. So it counts only for a phone from a branch or from the
+    // edited purchase, if the old phone's purchase was deleted, or if no number was typed.
     const existingUnit = (
       identifyingNumbersOf(device).flatMap((number) =>
         existingUnits.filter(({ numbers }) => numbers.includes(number)),

@@ -11,7 +11,7 @@ import { type MessageLocale, readMessageLocale } from '../money/customer-message
 import { listLeftToPay } from '../money/left-to-pay.ts'
 import { sumLending } from '../money/lending.ts'
 import { distinguishingDetailSql } from '../parties/parties.ts'
-import { formatPlanReminder, lateOrNextPaisa } from './installments/installments.ts'
+import { formatPlanReminder, reminderPaisa } from './installments/installments.ts'
 import { isPlanRunningSql, listPlans, type PlanWithStatus } from './installments/plans.ts'
 
 /** Reminds parties of what they owe. Users send reminders here; `daily-reminders.ts` sends them automatically. */
@@ -150,7 +150,7 @@ const toReminderRow = ({
   name_ur,
   ...row
 }: Debtor): ReminderRow => {
-  const duePaisa = lending_paisa + khata_paisa + sumOf(plans, lateOrNextPaisa)
+  const duePaisa = lending_paisa + khata_paisa + sumOf(plans, reminderPaisa)
   return Object.assign(row, {
     balance: toRupees(owed_paisa),
     due: toRupees(Math.min(duePaisa, owed_paisa)),

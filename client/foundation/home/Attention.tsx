@@ -17,8 +17,8 @@ import type { TextKey } from '../../texts/index.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
 import { DirChevron, HelpButton, tints } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { CardWithHelp, wholeCardLinkClass } from './CardWithHelp.tsx'
 import { HomeSectionHeading } from './HomeSectionHeading.tsx'
-import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
 const uncheckedUnitsPath = '/stock?verification=pending&verification=flagged'
 
@@ -73,7 +73,7 @@ interface RowProps {
 function AttentionRow({ to, icon: Icon, n: count, text, help }: RowProps) {
   const { pick, cls } = useUiLanguage()
   return (
-    <TapCard tinted className={`flex min-h-14 items-center gap-2 px-3 py-2 ${tints.gold}`}>
+    <CardWithHelp tinted className={`flex min-h-14 items-center gap-2 px-3 py-2 ${tints.gold}`}>
       <span className="me-1 grid size-9 shrink-0 place-items-center rounded-control bg-surface">
         <Icon size={18} />
       </span>
@@ -83,6 +83,6 @@ function AttentionRow({ to, icon: Icon, n: count, text, help }: RowProps) {
       <HelpButton term={help} size="sm" />
       <CircleAlert size={16} className="ms-auto shrink-0" />
       <DirChevron />
-    </TapCard>
+    </CardWithHelp>
   )
 }

@@ -2,8 +2,8 @@ import { Link } from 'react-router'
 import { DirChevron, HelpButton, Text, tints } from '../kit/index.ts'
 import type { AppearanceSettings } from '../look/appearance.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { CardWithHelp, wholeCardLinkClass } from './CardWithHelp.tsx'
 import { type GlanceItem, glanceFigure } from './glance.ts'
-import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 
 /** Shows the figures in the layout that is chosen on this device. */
 export function GlanceBlock({
@@ -67,7 +67,7 @@ const layouts = {
 type Props = { item: GlanceItem }
 
 const GlanceCard = ({ item }: Props) => (
-  <TapCard testid={`glance-${item.id}`} className={`card gap-1.5 p-3 ${alignedRowsClass}`}>
+  <CardWithHelp testid={`glance-${item.id}`} className={`card gap-1.5 p-3 ${alignedRowsClass}`}>
     <div className="flex items-center gap-2">
       <span className={`grid size-8 shrink-0 place-items-center rounded-control ${tints[item.tone]}`}>
         <item.icon size={17} />
@@ -76,11 +76,11 @@ const GlanceCard = ({ item }: Props) => (
     </div>
     <GlanceFigure item={item} className="text-2xl" />
     <GlanceNote item={item} className="text-muted" />
-  </TapCard>
+  </CardWithHelp>
 )
 
 const GlanceTile = ({ item }: Props) => (
-  <TapCard
+  <CardWithHelp
     testid={`glance-${item.id}`}
     tinted
     className={`gap-2 p-3.5 ${alignedRowsClass} ${tints[item.tone]}`}
@@ -91,11 +91,11 @@ const GlanceTile = ({ item }: Props) => (
     </div>
     <GlanceFigure item={item} className="text-3xl" />
     <GlanceNote item={item} />
-  </TapCard>
+  </CardWithHelp>
 )
 
 const GlanceRow = ({ item }: Props) => (
-  <TapCard
+  <CardWithHelp
     testid={`glance-${item.id}`}
     className="flex min-h-16 items-center gap-3 border-b border-line px-4 py-2"
   >
@@ -112,7 +112,7 @@ const GlanceRow = ({ item }: Props) => (
       {glanceFigure(item)}
     </span>
     <DirChevron className="text-muted" />
-  </TapCard>
+  </CardWithHelp>
 )
 
 function HeroCards({ items: [heroItem, ...otherItems] }: { items: GlanceItem[] }) {
@@ -120,20 +120,25 @@ function HeroCards({ items: [heroItem, ...otherItems] }: { items: GlanceItem[] }
   if (!heroItem) return null
   return (
     <div className="space-y-2 rounded-card bg-night p-2 text-white [--payable:#fecaca]">
-      <TapCard testid={`glance-${heroItem.id}`} tinted className="space-y-1 p-2.5">
+      <CardWithHelp testid={`glance-${heroItem.id}`} tinted className="space-y-1 p-2.5">
         <div className="flex items-center gap-2">
           <heroItem.icon size={20} />
           <GlanceLabel item={heroItem} />
         </div>
         <GlanceFigure item={heroItem} className="text-5xl" />
         <GlanceNote item={heroItem} />
-      </TapCard>
+      </CardWithHelp>
       <div className={gridClass}>
         {otherItems.map((item) => (
-          <TapCard key={item.id} testid={`glance-${item.id}`} tinted className="space-y-1 bg-white/10 p-3">
+          <CardWithHelp
+            key={item.id}
+            testid={`glance-${item.id}`}
+            tinted
+            className="space-y-1 bg-white/10 p-3"
+          >
             <GlanceLabel item={item} />
             <GlanceFigure item={item} className="text-2xl" />
-          </TapCard>
+          </CardWithHelp>
         ))}
       </div>
       <Link

@@ -3,7 +3,7 @@ import { DirChevron, HelpButton } from '../kit/index.ts'
 import type { AppearanceSettings } from '../look/appearance.ts'
 import { type ScreenColours, type ShopJob, screenColours } from '../shell/jobs.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
+import { CardWithHelp, wholeCardLinkClass } from './CardWithHelp.tsx'
 
 const boldColours = ['bg-emerald text-white', 'bg-night text-white']
 
@@ -19,7 +19,7 @@ export function MainActions({
   return (
     <div className="grid grid-cols-2 gap-3">
       {screens.map(({ id, to, label, hint, icon: Icon, colours }, index) => (
-        <TapCard
+        <CardWithHelp
           key={id}
           tinted
           className={`flex min-h-28 flex-col justify-between gap-2 p-4 ${layout === 'bold' ? boldColours[index] : screenColours[colours].tile}`}
@@ -33,7 +33,7 @@ export function MainActions({
             <span className={`block font-bold ${cls('xl')}`}>{pick(label)}</span>
             {hint && <span className={`block ${cls('sm')}`}>{pick(hint)}</span>}
           </Link>
-        </TapCard>
+        </CardWithHelp>
       ))}
     </div>
   )

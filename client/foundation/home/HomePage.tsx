@@ -27,12 +27,12 @@ import { fillIn, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AttendanceCard } from './AttendanceCard.tsx'
 import { Attention } from './Attention.tsx'
+import { CardWithHelp, wholeCardLinkClass } from './CardWithHelp.tsx'
 import { GlanceBlock } from './GlanceBlock.tsx'
 import { auditPeriodParams, dayReportPath, useGlance } from './glance.ts'
 import { FastActions, MainActions } from './HomeActions.tsx'
 import { HomeCharts } from './HomeCharts.tsx'
 import { HomeSectionHeading } from './HomeSectionHeading.tsx'
-import { TapCard, wholeCardLinkClass } from './TapCard.tsx'
 import { TrendCharts } from './TrendCharts.tsx'
 
 export function HomePage() {
@@ -236,7 +236,7 @@ const LinkCard = ({
   isHalfWidth = false,
   testid,
 }: LinkCardProps) => (
-  <TapCard
+  <CardWithHelp
     {...(testid && { testid })}
     className={`card flex gap-x-3 gap-y-2 p-3 ${isHalfWidth ? 'flex-col wide:flex-row wide:items-center' : 'items-center'}`}
   >
@@ -253,5 +253,5 @@ const LinkCard = ({
       <Text text={hint} size="sm" tone="muted" />
     </div>
     <DirChevron className={`text-muted ${isHalfWidth ? 'hidden wide:block' : ''}`} />
-  </TapCard>
+  </CardWithHelp>
 )

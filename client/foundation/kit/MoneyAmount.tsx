@@ -11,7 +11,7 @@ export const balanceTone = (value: number) =>
 
 interface Props {
   value: Amount
-  /** A fixed colour. `auto`: the colour of a balance. */
+  /** `auto`: the colour says whether the shop will receive the amount or has to pay it. */
   tone?: 'ink' | 'muted' | 'auto'
   size?: keyof typeof sizes | undefined
   /** Shows the minus sign, where the colour alone isn't clear enough. */

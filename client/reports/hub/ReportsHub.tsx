@@ -3,7 +3,7 @@ import { Link, useNavigate, useSearchParams } from 'react-router'
 import { normalizeText, splitPeopleSearch } from '../../../contract/search.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { TapCard, wholeCardLinkClass } from '../../foundation/home/TapCard.tsx'
+import { CardWithHelp, wholeCardLinkClass } from '../../foundation/home/CardWithHelp.tsx'
 import {
   CardList,
   EmptyNote,
@@ -146,7 +146,7 @@ const tileTones: Record<string, string> = {
 }
 
 const ReportTile = ({ report, range }: ReportProps) => (
-  <TapCard tinted className={`space-y-1 p-3 ${tileTones[report.id] ?? 'card'}`}>
+  <CardWithHelp tinted className={`space-y-1 p-3 ${tileTones[report.id] ?? 'card'}`}>
     <div className="mb-2 flex flex-wrap items-start justify-between gap-1">
       <span className="grid size-10 place-items-center rounded-control shade">
         <report.icon size={22} />
@@ -165,5 +165,5 @@ const ReportTile = ({ report, range }: ReportProps) => (
       <Text text={reportTitle(report)} size="lg" tone="inherit" />
     </Link>
     <Text text={reportDescription(report)} size="sm" tone="inherit" />
-  </TapCard>
+  </CardWithHelp>
 )

@@ -195,7 +195,7 @@ function PreviewCodes({ answer, error, retry }: Preview) {
   )
 }
 
-/** Loads the codes for some sample prices when the user has stopped typing. The last ones stay until the new ones arrive. */
+/** Loads the price codes of some sample prices when the user has stopped typing. The last ones stay until the new ones arrive. */
 function usePreview(pattern: PriceCodePattern | null, typedPrice: number): Preview {
   const [state, setState] = useState<Omit<Preview, 'retry'>>({})
   const [attempt, setAttempt] = useState(0)

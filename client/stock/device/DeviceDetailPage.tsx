@@ -23,10 +23,10 @@ import {
 import { DeviceActionSheet } from './DeviceActionSheet.tsx'
 import { DeviceSheet } from './DevicePrintout.tsx'
 import { DeviceSpecs } from './DeviceSpecs.tsx'
-import { DeviceStyleSwitch, readDeviceStyle } from './DeviceStyleSwitch.tsx'
 import { DeviceTableView } from './DeviceTableView.tsx'
 import { LockedPhonePanel } from './LockedPhonePanel.tsx'
 import { UnitMoneyPanel } from './money/UnitMoneyPanel.tsx'
+import { readUnitView, UnitViewSwitch } from './UnitViewSwitch.tsx'
 
 /** The page of one unit: everything that the shop knows about it, and everything that the user can do with it. */
 export function DeviceDetailPage() {
@@ -47,7 +47,7 @@ function DevicePage({ unit }: { unit: Device }) {
   const hasBranches = useVisibilityFilter()({ needs: 'branches' })
   const historyQuery = useShopQuery(`/api/v1/devices/${unit.id}/history`)
   const [searchParams] = useSearchParams()
-  const [viewStyle, setViewStyle] = useState(readDeviceStyle)
+  const [viewStyle, setViewStyle] = useState(readUnitView)
   const [sheet, setSheet] = useState<DeviceSheetName | null>(searchParams.get('edit') === '1' ? 'edit' : null)
   const eventMutation = useAddDeviceEvent()
 
@@ -95,7 +95,7 @@ function DevicePage({ unit }: { unit: Device }) {
     <div className="space-y-4">
       <PageHeader title={{ en: deviceTitle(unit) }} help="stock.detail" />
       {cannotDelete && <Alert text={isOldStock ? 'stock.changedOldStock' : 'del.phoneMovedOn'} />}
-      <DeviceStyleSwitch value={viewStyle} onChange={setViewStyle} />
+      <UnitViewSwitch value={viewStyle} onChange={setViewStyle} />
       {viewStyle === 'classic' ? (
         <>
           <DeviceTableView

@@ -45,7 +45,7 @@ export function FilterBar({
   children,
 }: Props) {
   const { pick, cls } = useUiLanguage()
-  const { sel: selection, fx: extraFilters, mode: selectedCard, sort } = filters
+  const { selection, extraFilters, mode: selectedCard, sort } = filters
   const [isFilterSheetOpen, setFilterSheetOpen] = useState(false)
   const brands = useBrandsQuery().data ?? []
   const suppliers =
@@ -53,7 +53,7 @@ export function FilterBar({
     []
   const unitCountByBrand = new Map<string, number>()
   for (const { brand_id } of units) unitCountByBrand.set(brand_id, (unitCountByBrand.get(brand_id) ?? 0) + 1)
-  const onExtraFilters = (extraFilters: StockExtraFilters) => onChange({ fx: extraFilters })
+  const onExtraFilters = (extraFilters: StockExtraFilters) => onChange({ extraFilters })
   return (
     <div className="flex flex-col gap-1.5 wide:flex-row wide:flex-wrap wide:items-center wide:gap-x-3">
       <div className="sideways flex items-center gap-2">
@@ -82,7 +82,7 @@ export function FilterBar({
       </div>
       <ActiveFilterChips
         selection={selection}
-        onSelection={(selection) => onChange({ sel: selection })}
+        onSelection={(selection) => onChange({ selection })}
         extraFilters={extraFilters}
         onExtraFilters={onExtraFilters}
         findBrandName={(id) => brands.find((brand) => brand.id === id)?.name ?? '—'}
@@ -92,7 +92,7 @@ export function FilterBar({
             ? [{ key: 'mode', label: pick(`sfx.mode.${selectedCard}`), remove: () => onChange({ mode: '' }) }]
             : []
         }
-        onClearAll={() => onChange({ sel: emptySelection, fx: emptyExtraFilters, mode: '' })}
+        onClearAll={() => onChange({ selection: emptySelection, extraFilters: emptyExtraFilters, mode: '' })}
         isPartialList={showsOneModel || filters.kind !== ''}
       />
       <StockFilterSheet
@@ -100,9 +100,7 @@ export function FilterBar({
         onClose={() => setFilterSheetOpen(false)}
         selection={selection}
         // Selecting a status here deselects the status card above the list, because only one of the two can filter the list.
-        onSelection={(selection) =>
-          onChange({ sel: selection, ...(selection.status.length > 0 && { mode: '' }) })
-        }
+        onSelection={(selection) => onChange({ selection, ...(selection.status.length > 0 && { mode: '' }) })}
         extraFilters={extraFilters}
         onExtraFilters={onExtraFilters}
         brands={brands.flatMap((brand) =>

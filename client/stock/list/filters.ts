@@ -49,27 +49,26 @@ export type StockMode = (typeof singleStatusCards)[number] | 'sellable' | 'reser
 export const stockSorts = ['newest', 'oldest', 'priceLow', 'priceHigh'] as const
 export type StockSort = (typeof stockSorts)[number]
 
-/** These names are stored in the browser, so they stay short. */
 export interface StockFilters {
   /** The values that are ticked in the filter sheet. */
-  sel: StockSelection
+  selection: StockSelection
   sort: StockSort
   kind: DeviceKind
   mode: StockMode | ''
   /** The other fields of the filter sheet, such as the price range. */
-  fx: StockExtraFilters
+  extraFilters: StockExtraFilters
 }
 
 const defaultFilters: StockFilters = {
-  sel: emptySelection,
+  selection: emptySelection,
   sort: 'newest',
   kind: '',
   mode: '',
-  fx: emptyExtraFilters,
+  extraFilters: emptyExtraFilters,
 }
 
 // Save the filters for each shop and user. Brands and dealers belong to one shop, and would find nothing in another.
-const buildStorageKey = () => `stock.filters.v2.${activeShopKey()}.${useSession.getState().me?.user.id}`
+const buildStorageKey = () => `stock.filters.v3.${activeShopKey()}.${useSession.getState().me?.user.id}`
 
 /**
  * Returns the initial filters. If the URL contains filters, only those apply. Otherwise the page begins with the last filters of
@@ -87,7 +86,7 @@ export function readInitialFilters(searchParams: URLSearchParams): StockFilters 
   return {
     ...defaultFilters,
     kind: listValuesInUrl('category', deviceCategories)[0] ?? '',
-    sel: {
+    selection: {
       // Include faulty units, because the figures that link to this list count them, too.
       status: [...shelfStatuses],
       brand: searchParams.getAll('brand_id'),
@@ -98,20 +97,17 @@ export function readInitialFilters(searchParams: URLSearchParams): StockFilters 
   }
 }
 
-/**
- * Reads the filters that this browser tab used last. `sel`: the values that are ticked in the filter sheet. `fx`: its other fields,
- * such as the price range.
- */
+/** Reads the filters that this browser tab used last. */
 function readStoredFilters(): StockFilters {
   try {
     const storedFilters: Partial<StockFilters> = JSON.parse(sessionStorage.getItem(buildStorageKey()) ?? '{}')
-    const selection = storedFilters.sel ? { ...emptySelection, ...storedFilters.sel } : defaultFilters.sel
+    const selection = { ...emptySelection, ...storedFilters.selection }
     if (Object.values(selection).every(Array.isArray))
       return {
         ...defaultFilters,
         ...storedFilters,
-        sel: selection,
-        fx: { ...emptyExtraFilters, ...storedFilters.fx },
+        selection,
+        extraFilters: { ...emptyExtraFilters, ...storedFilters.extraFilters },
       }
   } catch {
     // Ignore saved filters that can't be read.
@@ -135,7 +131,7 @@ export function useStockFilters(searchParams: URLSearchParams) {
   ] as const
 }
 
-export const countFilters = ({ sel: selection, fx: extraFilters }: Pick<StockFilters, 'sel' | 'fx'>) =>
+export const countFilters = ({ selection, extraFilters }: Pick<StockFilters, 'selection' | 'extraFilters'>) =>
   Object.values(selection).flat().length + Object.values(extraFilters).filter(Boolean).length
 
 /** Everything that decides which units the page lists. */
@@ -158,14 +154,15 @@ export function toDeviceFilter({
   q,
   modelId,
   canSeeCost,
-  sel: selection,
+  selection,
   kind,
   mode: selectedCard,
-  fx: extraFilters,
+  extraFilters,
 }: StockListQuery) {
   const trueIfSelected = (card: StockMode) => selectedCard === card || undefined
   return {
     q,
+    // A selected card lists the units of one `status`. Without a card, `statuses` are those ticked in the filter sheet.
     status:
       selectedCard === 'locked' ? 'in_stock' : singleStatusCards.find((status) => status === selectedCard),
     // If no status is selected, list all units of the shop except those on amanat.
@@ -197,7 +194,7 @@ export function toDeviceFilter({
 /** Returns the units of the selected brands, in the order that the user has chosen. */
 export function filterAndSortUnits(
   units: Device[],
-  { sel: selection, sort, q }: Pick<StockListQuery, 'sel' | 'sort' | 'q'>,
+  { selection, sort, q }: Pick<StockListQuery, 'selection' | 'sort' | 'q'>,
 ): Device[] {
   const brandUnits = selection.brand.length
     ? units.filter((unit) => selection.brand.includes(unit.brand_id))
@@ -229,7 +226,7 @@ export function stockExportPath(
     status,
     cols: ['name', ...fields].join(),
     statuses,
-    brand_ids: listQuery.sel.brand.join(),
+    brand_ids: listQuery.selection.brand.join(),
     ...filter,
     ...(columnSort
       ? { sort: columnSort.key, desc: !columnSort.isAscending || undefined }

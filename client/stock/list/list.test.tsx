@@ -10,7 +10,7 @@ import { aRecord } from '../../testing/blank.ts'
 import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { StickerFields } from '../stickers/StickerFields.tsx'
-import { readLabelPrefs } from '../stickers/stickerPrefs.ts'
+import { readStickerPrefs } from '../stickers/stickerPrefs.ts'
 import { sortByColumn, visibleTableColumns } from './columns.ts'
 import { DeviceRow } from './DeviceRow.tsx'
 import { filterAndSortUnits, readInitialFilters, stockExportPath, toDeviceFilter } from './filters.ts'
@@ -54,12 +54,12 @@ test.each([
 })
 
 test('a price from 0 is a filter, and a kept cost is none for a salesman', () => {
-  const fx = { ...question({}).fx, min: '0', max: '9', costMin: '5', costMax: '7' }
+  const extraFilters = { ...question({}).extraFilters, min: '0', max: '9', costMin: '5', costMax: '7' }
   const prices = { price_min: 0, price_max: 9 }
-  expect(toDeviceFilter(question({ fx, canSeeCost: true }))).toMatchObject({
+  expect(toDeviceFilter(question({ extraFilters, canSeeCost: true }))).toMatchObject({
     ...{ ...prices, cost_min: 5, cost_max: 7 },
   })
-  expect(toDeviceFilter(question({ fx }))).toMatchObject({
+  expect(toDeviceFilter(question({ extraFilters }))).toMatchObject({
     ...{ ...prices, cost_min: undefined, cost_max: undefined },
   })
 })
@@ -117,7 +117,7 @@ test('a laptop is told by its processor, memory and drives', () => {
 })
 
 test('the sticker of a charger offers its name, not a model', async () => {
-  await openScreen(<StickerFields kind="items" prefs={readLabelPrefs()} onChange={() => {}} />)
+  await openScreen(<StickerFields kind="items" prefs={readStickerPrefs()} onChange={() => {}} />)
   const offered = screen.getAllByRole('checkbox').map((tick) => tick.closest('label')?.textContent)
   expect(offered).toEqual(expect.arrayContaining(['Name', 'Barcode number']))
   expect(offered).not.toContain('Model')
@@ -125,7 +125,7 @@ test('the sticker of a charger offers its name, not a model', async () => {
 
 test("a device's sticker choices lie over the shop's, and old ones get the fields that were split off", () => {
   localStorage.setItem('veltora.labelPrefs', JSON.stringify({ fields: ['specs', 'gone', 'ram'], bar: 'odd' }))
-  expect(readLabelPrefs({ size: 'a4', fields: ['name'] })).toMatchObject({
+  expect(readStickerPrefs({ size: 'a4', fields: ['name'] })).toMatchObject({
     size: 'a4',
     bar: 'imei',
     fields: ['specs', 'ram', 'battery', 'cycles'],

@@ -26,11 +26,11 @@ export function useMatchingUnits(searchParams: URLSearchParams) {
     isFetching,
     isPlaceholderData,
   } = useDevicesQuery(toDeviceFilter(listQuery))
-  const { sel: selection, sort } = filters
+  const { selection, sort } = filters
   const rows = useMemo(
     () =>
       units &&
-      sortByColumn(filterAndSortUnits(units, { sel: selection, sort, q }), columnSort, (text) =>
+      sortByColumn(filterAndSortUnits(units, { selection, sort, q }), columnSort, (text) =>
         pickFrom(language, text),
       ),
     [units, selection, sort, q, columnSort, language],

@@ -1,7 +1,7 @@
 import { Check, Printer } from 'lucide-react'
 import { useState } from 'react'
 import { defaultCodeWord } from '../../../contract/settings/price-code.ts'
-import type { LabelPrefs, ShopSettings } from '../../../contract/settings/settings.ts'
+import type { ShopSettings, StickerPrefs } from '../../../contract/settings/settings.ts'
 import { maxStickers, stickerSizes } from '../../../contract/stock/lists.ts'
 import { apiPatch } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
@@ -28,10 +28,10 @@ import {
   isCodedPrice,
   isValidHeight,
   isValidWidth,
-  labelPath,
   minStickerHeight,
   minStickerWidth,
   type StickerKind,
+  stickerPath,
   useStickerPrefs,
   writeStickerPrefs,
 } from './stickerPrefs.ts'
@@ -55,7 +55,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
   const mayPrintCodedPrices = useIsOwnerOrManager()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   const [isSaved, setSaved] = useState(false)
-  const changePrefs = (changes: Partial<LabelPrefs>) => {
+  const changePrefs = (changes: Partial<StickerPrefs>) => {
     setPrefs({ ...prefs, ...changes })
     setSaved(false)
   }
@@ -68,7 +68,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
     setSaved(true)
   }
 
-  const path = labelPath(kind, ids, prefs)
+  const path = stickerPath(kind, ids, prefs)
   const print = usePrinting()
   const areTooMany = ids.length > maxStickers
   const isReady = canPrint(prefs) && !areTooMany
@@ -126,7 +126,7 @@ function stickerSizeLabel(size: string): TextValue {
 const sizeRangeError = (min: number) => withValues('label.between', { n: min })
 
 /** Whether the sticker is less than 22 mm high, which leaves no room for the coded prices. */
-const isTooLowForCodedPrices = ({ size, h }: LabelPrefs) =>
+const isTooLowForCodedPrices = ({ size, h }: StickerPrefs) =>
   size === 'custom' && Number(h) > 0 && Number(h) < 22
 
 function SizeChoice({
@@ -135,8 +135,8 @@ function SizeChoice({
   onChange,
 }: {
   kind: StickerKind
-  prefs: LabelPrefs
-  onChange: (changes: Partial<LabelPrefs>) => void
+  prefs: StickerPrefs
+  onChange: (changes: Partial<StickerPrefs>) => void
 }) {
   const { size, w, h } = prefs
   return (

@@ -1,4 +1,4 @@
-import type { LabelPrefs } from '../../../contract/settings/settings.ts'
+import type { StickerPrefs } from '../../../contract/settings/settings.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { Checkbox, ChoiceChips, toggleValue } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
@@ -6,8 +6,8 @@ import { deviceOnlyStickerFields, isCodedPrice, type StickerKind, stickerFields 
 
 interface Props {
   kind: StickerKind
-  prefs: LabelPrefs
-  onChange: (prefs: LabelPrefs) => void
+  prefs: StickerPrefs
+  onChange: (prefs: StickerPrefs) => void
 }
 
 /**
@@ -54,7 +54,7 @@ const itemFieldLabels: Partial<Record<(typeof stickerFields)[number], TextValue>
   imei: 'label.f.barcodeNumber',
 }
 
-type BarcodeSource = LabelPrefs['bar']
+type BarcodeSource = StickerPrefs['bar']
 
 const BarcodeSourcePicker = (choiceProps: {
   value: BarcodeSource

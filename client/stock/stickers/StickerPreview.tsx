@@ -5,7 +5,7 @@ import { Button, Card, ErrorNote, Facts, Text } from '../../foundation/kit/index
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { StickerFields } from './StickerFields.tsx'
-import { canPrint, labelPath, useStickerPrefs, writeStickerPrefs } from './stickerPrefs.ts'
+import { canPrint, stickerPath, useStickerPrefs, writeStickerPrefs } from './stickerPrefs.ts'
 
 /**
  * Shows how the sticker of a unit will be printed. A new `version` loads the preview again. `onOpenDialog` opens the
@@ -23,7 +23,7 @@ export function StickerPreview({
   const { pick } = useUiLanguage()
   const { prefs } = useStickerPrefs()
   const print = usePrinting()
-  const singleStickerPath = labelPath('devices', [deviceId], { ...prefs, copies: 1 })
+  const singleStickerPath = stickerPath('devices', [deviceId], { ...prefs, copies: 1 })
   return (
     <Card
       title="dview.sticker"
@@ -44,7 +44,7 @@ export function StickerPreview({
           icon={<Printer size={20} />}
           loading={print.isPending}
           disabled={!canPrint(prefs)}
-          onClick={() => print.start(labelPath('devices', [deviceId], prefs))}
+          onClick={() => print.start(stickerPath('devices', [deviceId], prefs))}
         />
         <Button type="button" size="md" variant="secondary" text="dview.stickerMore" onClick={onOpenDialog} />
       </div>

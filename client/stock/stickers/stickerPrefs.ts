@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
-import type { LabelPrefs } from '../../../contract/settings/settings.ts'
+import type { StickerPrefs } from '../../../contract/settings/settings.ts'
 import { readFromLocalStorage, writeToLocalStorage } from '../../foundation/connection/localStorage.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 
@@ -37,7 +37,7 @@ export const deviceOnlyStickerFields = [
 /** Whether the field is the cost or asking price in the shop's secret code. Only owners and managers may print these. */
 export const isCodedPrice = (field: string) => field === 'code' || field === 'pcode'
 
-const defaultPrefs: LabelPrefs = {
+const defaultPrefs: StickerPrefs = {
   size: '50x30',
   w: '40',
   h: '20',
@@ -50,11 +50,11 @@ const defaultPrefs: LabelPrefs = {
 const storageKey = 'veltora.labelPrefs'
 
 /** Returns the choices for stickers: those saved on this device, or else those that the owner has saved for the shop. */
-export function readLabelPrefs(shopPrefs?: Partial<LabelPrefs> | null): LabelPrefs {
+export function readStickerPrefs(shopPrefs?: Partial<StickerPrefs> | null): StickerPrefs {
   const prefs = {
     ...defaultPrefs,
-    ...upgradeLabelPrefs(shopPrefs),
-    ...upgradeLabelPrefs(readFromLocalStorage(storageKey)),
+    ...upgradeStickerPrefs(shopPrefs),
+    ...upgradeStickerPrefs(readFromLocalStorage(storageKey)),
   }
   const fields = Array.isArray(prefs.fields) ? prefs.fields : defaultPrefs.fields
   return {
@@ -65,7 +65,7 @@ export function readLabelPrefs(shopPrefs?: Partial<LabelPrefs> | null): LabelPre
 }
 
 /** Converts saved choices from an old format, in which `specs` also printed the memory and the battery. */
-function upgradeLabelPrefs(prefs?: Partial<LabelPrefs> | null): Partial<LabelPrefs> {
+function upgradeStickerPrefs(prefs?: Partial<StickerPrefs> | null): Partial<StickerPrefs> {
   if (!prefs || typeof prefs !== 'object') return {}
   const { fields, v } = prefs
   return v !== 2 && Array.isArray(fields) && fields.includes('specs')
@@ -74,10 +74,10 @@ function upgradeLabelPrefs(prefs?: Partial<LabelPrefs> | null): Partial<LabelPre
 }
 
 /** Returns the URL that prints stickers. The server ignores `fv`. */
-export function labelPath(
+export function stickerPath(
   kind: StickerKind,
   ids: string[],
-  { size, w, h, fields, copies, bar }: LabelPrefs,
+  { size, w, h, fields, copies, bar }: StickerPrefs,
 ): FilePath {
   const params = new URLSearchParams({
     copies: String(copies),
@@ -98,12 +98,12 @@ const isValidSize = (typedSize: string, min: number) =>
 export const isValidWidth = (typedSize: string) => isValidSize(typedSize, minStickerWidth)
 export const isValidHeight = (typedSize: string) => isValidSize(typedSize, minStickerHeight)
 
-export const canPrint = ({ fields, size, w, h }: LabelPrefs) =>
+export const canPrint = ({ fields, size, w, h }: StickerPrefs) =>
   fields.length > 0 && (size !== 'custom' || (isValidWidth(w) && isValidHeight(h)))
 
-const prefsListeners = new Set<(prefs: LabelPrefs) => void>()
+const prefsListeners = new Set<(prefs: StickerPrefs) => void>()
 
-export function writeStickerPrefs(prefs: LabelPrefs) {
+export function writeStickerPrefs(prefs: StickerPrefs) {
   writeToLocalStorage(storageKey, prefs)
   // Update the preview on the unit's page, which is visible behind the dialog.
   for (const listener of prefsListeners) listener(prefs)
@@ -114,10 +114,10 @@ export function useStickerPrefs() {
   const shop = useShopQuery('/api/v1/shops/current').data
   const shopPrefsJson = JSON.stringify(shop?.label_prefs ?? null)
   const [loadedPrefsJson, setLoadedPrefsJson] = useState(shopPrefsJson)
-  const [prefs, setPrefs] = useState(() => readLabelPrefs(shop?.label_prefs))
+  const [prefs, setPrefs] = useState(() => readStickerPrefs(shop?.label_prefs))
   if (loadedPrefsJson !== shopPrefsJson) {
     setLoadedPrefsJson(shopPrefsJson)
-    setPrefs(readLabelPrefs(shop?.label_prefs))
+    setPrefs(readStickerPrefs(shop?.label_prefs))
   }
   useEffect(() => {
     prefsListeners.add(setPrefs)

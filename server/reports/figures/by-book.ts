@@ -44,7 +44,8 @@ export async function listProfits(tx: Transaction, shop: string, period: Period,
 export type Viewer = Pick<Asker, 'user'>
 
 /**
- * Leaves written-off goods out of the expenses that salesmen and technicians see: the amounts would reveal what the goods cost.
+ * Selects the accounts that make up the profit. For salesmen and technicians, leaves out the loss of written-off goods, because it
+ * would reveal what the goods cost.
  */
 const isProfitAccountSql = (viewer: Viewer | undefined) => sql`account not in ('cash', 'people', 'inventory')
   ${viewer && !canManage(viewer) ? sql`and (account <> 'expense:stock_loss' or why = 'expense')` : emptySql}`

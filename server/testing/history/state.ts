@@ -37,7 +37,7 @@ export async function readState(branches: { id: string }[]) {
   return {
     /** The items of which more pieces were sold or reserved than exist. */
     oversoldItemIds: rows.flatMap(({ item, is_short }) => (is_short ? item! : [])),
-    /** Returns everything except the value and the batches of these items. */
+    /** Lists the whole state, but of these items only the number of pieces: not their value and their batches. */
     linesWithout: (items: string[]) =>
       rows.filter(({ item }) => !items.includes(item!)).map(({ line }) => line),
   }

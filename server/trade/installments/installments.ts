@@ -100,11 +100,12 @@ export function formatPlanReminder(
   plan: PlanWithStatus,
 ) {
   const formatDue = plan.overdue_count ? phrases.lateInstallment : phrases.installment
-  const dueText = formatDue(formatPaisa(lateOrNextPaisa(plan)), formatDate(plan.next_due!))
+  const dueText = formatDue(formatPaisa(reminderPaisa(plan)), formatDate(plan.next_due!))
   return phrases.plan(`${plan.item}, ${plan.invoice_no}`, dueText, formatPaisa(plan.remaining_paisa))
 }
 
-export const lateOrNextPaisa = (plan: PlanWithStatus): Paisa => plan.late_paisa || plan.next_paisa!
+/** The amount that a reminder asks for: the late installments, or else the next one. */
+export const reminderPaisa = (plan: PlanWithStatus): Paisa => plan.late_paisa || plan.next_paisa!
 
 async function cancelPlan(
   tx: Transaction,

@@ -94,7 +94,7 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
           ) : soldQuery.data.length ? (
             <CardList>
               {soldQuery.data.map((goods) => (
-                <SoldRow
+                <SoldGoodsRow
                   key={goods.device_id ?? goods.bill_id}
                   goods={goods}
                   onClick={() => pickGoods(goods)}
@@ -150,7 +150,7 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
 }
 
 /** Shows the buyer and the date, to tell identical phones apart. */
-function SoldRow({ goods, onClick }: { goods: SoldGoods; onClick: () => void }) {
+function SoldGoodsRow({ goods, onClick }: { goods: SoldGoods; onClick: () => void }) {
   const { pick } = useUiLanguage()
   const { title, imei, party_name, party_known_by, date, no, total } = goods
   return (

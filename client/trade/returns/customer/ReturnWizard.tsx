@@ -52,8 +52,8 @@ function Wizard({ onNewReturn }: { onNewReturn: () => void }) {
         window.scrollTo(0, 0)
       },
     })
-  // Opens the new version of a bill that was edited. If the user came from a phone or a return, repeating that search finds the
-  // new version.
+  // The bill that was found has been edited: opens its new version, `billId`. If the user had searched for a phone or a return,
+  // the same search now finds the new version.
   const openReplacement = (billId: string) => {
     const { idKind, id } = searchMutation.variables!
     openBill({ idKind, id: idKind === 'invoice' ? billId : id })

@@ -103,8 +103,8 @@ interface SoldInChunk extends Omit<SoldGoods, 'in_stock' | 'avg_holding_days'> {
 }
 
 /**
- * Lists sold goods, those with the most pieces first. Goods that were all returned keep their row, with 0 sold. `goods`: the keys
- * under which `countInStock` counts the stock of this row.
+ * Lists sold goods, those with the most pieces first. Goods that were all returned keep their row, with 0 sold. Items with the same
+ * name share a row, so each row remembers its `goods`, whose stock `countInStock` adds up.
  */
 async function listSoldGoods(
   tx: Transaction,
