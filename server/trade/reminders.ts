@@ -110,7 +110,7 @@ export async function listDebtors(
   return owingParties.map(({ promised_bills, promised_lending_paisa, overdue_lending_paisa, ...debtor }) => {
     const partyPlans = plansByParty.get(debtor.party_id) ?? []
     const plans = partyPlans.filter((plan) => plan.next_due && plan.next_due <= tomorrow)
-    const duePlansPaisa = sumOf(plans, lateOrNextPaisa)
+    const duePlansPaisa = sumOf(plans, reminderPaisa)
     const promisedPaisa =
       promised_lending_paisa +
       sumOf(promised_bills, (id) => leftToPayByBill.get(id) ?? 0) +
