@@ -1,9 +1,10 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { renderHook } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { act, renderHook } from '@testing-library/react'
+import type { ReactNode } from 'react'
+import { expect, test, vi } from 'vitest'
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
 import { aParty } from '../../testing/records.ts'
-import { signIn } from '../../testing/server.ts'
+import { mockServer, signIn } from '../../testing/server.ts'
 import { setOnline } from './online.ts'
 import { queryCache } from './queryCache.ts'
 import { arePartiesLoaded, usePartiesQuery } from './reads.ts'
@@ -11,6 +12,10 @@ import { arePartiesLoaded, usePartiesQuery } from './reads.ts'
 const asif = aParty({ name: 'M. Asif Ali', city: 'Multan', name_ur: 'آصف', phone: '0300-1234567' })
 const nadeem = aParty({ id: 'nadeem', name: 'Nadeem Traders', phone: null, kinds: ['supplier'] })
 const asef = aParty({ id: 'asef', name: 'Asef Ali', phone: null })
+
+const wrapper = ({ children }: { children: ReactNode }) => (
+  <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>
+)
 
 test.each<{ asked: PartyFilter; found: Party[] }>([
   { asked: {}, found: [asif, asef, nadeem] },
@@ -25,10 +30,27 @@ test.each<{ asked: PartyFilter; found: Party[] }>([
   queryCache.setQueryData(['shop', '/api/v1/parties?kind=customer'], [asif, asef])
   queryCache.setQueryData(['shop', '/api/v1/parties?with_balance=true'], [nadeem, asif])
   setOnline(false)
-  const { result } = renderHook(() => usePartiesQuery(asked), {
-    wrapper: ({ children }) => <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>,
-  })
+  const { result } = renderHook(() => usePartiesQuery(asked), { wrapper })
   expect(result.current.data).toEqual(found)
   // Or Enter would wait for the connection.
   expect(arePartiesLoaded(result.current)).toBe(true)
+})
+
+test('people who were found without a connection stay while the line comes and goes', async () => {
+  signIn()
+  const cuts: (() => void)[] = []
+  mockServer({
+    'GET /parties': () =>
+      new Promise((_, reject) => cuts.push(() => reject(new TypeError('Failed to fetch')))),
+  })
+  queryCache.setQueryData(['shop', '/api/v1/parties?kind=customer'], [asif])
+  setOnline(false)
+  const { result } = renderHook(() => usePartiesQuery({ q: 'asif ali' }), { wrapper })
+  for (const tries of [1, 2]) {
+    await vi.waitFor(() => expect(cuts).toHaveLength(tries), 5_000)
+    expect(result.current.data).toEqual([asif])
+    await act(async () => cuts.at(-1)!())
+  }
+  await vi.waitFor(() => expect(result.current.isLoadingError).toBe(true), 5_000)
+  expect(result.current).toMatchObject({ data: [asif], error: null })
 })

@@ -14,7 +14,7 @@ import {
   writeSavedAnswers,
 } from './localStorage.ts'
 import { isOnline, useOnline } from './online.ts'
-import { ApiError, rawRequest } from './requests.ts'
+import { ApiError, pingServer } from './requests.ts'
 import { useSession } from './session.ts'
 
 /** Whether the server refused the request, for example because the record is deleted. Retrying would not help. */
@@ -60,15 +60,12 @@ export async function refetchQueries(filters: InvalidateQueryFilters = {}, cache
 // isn't enough: a server on this machine answers even without a network.
 onlineManager.setEventListener((reportOnline) => {
   let pollTimer: ReturnType<typeof setInterval> | undefined
-  /** Sent without a token: any answer, even a refusal, proves that the server can be reached. */
-  const pingServer = () =>
-    void rawRequest('GET', '/api/v1/me', undefined, false, { timeout: 10_000 }).catch(() => {})
   const handleOnline = (online: boolean) => {
     reportOnline(online)
     clearInterval(pollTimer)
     if (online) return
     pollTimer = setInterval(pingServer, 10_000)
-    pingServer()
+    void pingServer()
   }
   handleOnline(isOnline())
   const unsubscribe = useOnline.subscribe(handleOnline)

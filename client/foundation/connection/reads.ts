@@ -7,7 +7,7 @@ import type { BodyAt } from '../../../contract/paths.ts'
 import type { DeviceFilter } from '../../../contract/stock/devices.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { findCachedParties } from './cachedParties.ts'
-import { isOnline } from './online.ts'
+import { useOnline } from './online.ts'
 import { queryString, useShopQuery, waitForRefresh } from './queries.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useTradeLines } from './session.ts'
@@ -45,12 +45,25 @@ async function waitUntilRefreshed<Answer>(edit: Promise<Answer>) {
   return answer
 }
 
-export const usePartiesQuery = (filters: PartyFilter | null = {}) =>
-  useShopQuery(filters && `/api/v1/parties${queryString(filters)}`, {
+/** Reads a list of parties. While the connection is lost, and until the server answers again, it shows the cached ones. */
+export function usePartiesQuery(filters: PartyFilter | null = {}) {
+  const isOnline = useOnline()
+  const [showsCached, setShowsCached] = useState(!isOnline)
+  // Don't show them earlier: they are sorted differently, so the rows would move when the answer arrives.
+  const readPlaceholder = () => (showsCached && filters ? findCachedParties(filters) : undefined)
+  const query = useShopQuery(filters && `/api/v1/parties${queryString(filters)}`, {
     search: Boolean(filters?.q),
-    // Show cached parties only offline. They are sorted differently, so the rows would move when the server's answer arrives.
-    readPlaceholder: () => (isOnline() || !filters ? undefined : findCachedParties(filters)),
+    readPlaceholder,
   })
+  const isAnswered = query.isSuccess && !query.isPlaceholderData
+  if (!isOnline && !showsCached) setShowsCached(true)
+  if (isOnline && showsCached && isAnswered) setShowsCached(false)
+  // A late error must not replace them.
+  const cachedParties = query.isLoadingError ? readPlaceholder() : undefined
+  return cachedParties
+    ? ({ ...query, data: cachedParties, isPlaceholderData: true, error: null } as unknown as typeof query)
+    : query
+}
 /**
  * Returns false while the old list is still shown because a new search is loading. Offline, no answer will come, so this returns
  * true.

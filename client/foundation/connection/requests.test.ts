@@ -208,13 +208,15 @@ test('what another tab does to the session holds here, but each tab stays in its
 })
 
 test.each([
-  { line: 'says nothing', parts: 0, fails: true },
-  { line: 'is slow, but brings something every ten seconds', parts: 6, fails: false },
-])('a read over a line that $line is given up after 20 seconds: $fails', async ({ parts, fails }) => {
+  { line: 'answers only others', parts: 0, seconds: 20, error: 'standstill' },
+  { line: 'is slow, but brings something every ten seconds', parts: 6, seconds: 60, error: undefined },
+  { line: 'answers nobody', parts: 0, seconds: 9, error: 'offline' },
+])('a read over a line that $line ends after $seconds seconds', async ({ parts, seconds, error }) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   setOnline(true)
-  vi.stubGlobal('fetch', (_: string, { signal }: { signal: AbortSignal }) => {
+  vi.stubGlobal('fetch', (path: string, { signal }: { signal: AbortSignal }) => {
+    if (path.endsWith('/me') && error !== 'offline') return Promise.resolve(new Response('{}'))
     const lost = new Promise<Response>((_, reject) => signal.addEventListener('abort', reject))
     const body = new ReadableStream({
       async start(stream) {
@@ -227,11 +229,13 @@ test.each([
     })
     return parts ? Promise.resolve(new Response(body)) : lost
   })
-  const read = apiGet(parties).catch((error) => error)
-  await vi.advanceTimersByTimeAsync(70_000)
-  expect(await read).toEqual(fails ? expect.objectContaining({ code: 'standstill' }) : ['a', 'b'])
-  // Others may well be answered.
-  expect(isOnline()).toBe(true)
+  const ended = vi.fn()
+  apiGet(parties).then(ended, ended)
+  await vi.advanceTimersByTimeAsync(seconds * 1_000 - 1)
+  expect(ended).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1)
+  expect(ended).toHaveBeenCalledWith(error ? expect.objectContaining({ code: error }) : ['a', 'b'])
+  expect(isOnline()).toBe(error !== 'offline')
 })
 
 test.each([

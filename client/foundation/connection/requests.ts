@@ -3,7 +3,7 @@ import type { RefusalBody, RefusalCode } from '../../../contract/refusals.ts'
 import type { AuthTokens } from '../../../contract/users/users.ts'
 import { apiBase } from './apiBase.ts'
 import { deviceKey } from './keys.ts'
-import { setOnline } from './online.ts'
+import { isOnline, setOnline } from './online.ts'
 import { pendingWrites, syncWithOtherTabs, useSession } from './session.ts'
 
 /** The server's error codes and those of the client. A newer server may have others. */
@@ -106,25 +106,41 @@ export async function rawRequest<Answer>(
 /** A read is aborted if it receives no data for this many milliseconds. */
 const maxIdleMs = 20_000
 
-/** Aborts a read that receives no more data. A slow read may take minutes, as long as data arrives. */
+/** A read that receives no data for this many milliseconds asks whether the server can still be reached. */
+const maxSilenceMs = 3_000
+
+/**
+ * Aborts a read that receives no more data. A slow read may take minutes, as long as data arrives. If the server doesn't answer
+ * anybody, the read is aborted earlier, and the device counts as offline.
+ */
 export function createIdleTimeout(timeoutMs = maxIdleMs) {
   const controller = new AbortController()
   let timer: ReturnType<typeof setTimeout>
-  const stopTimer = () => clearTimeout(timer)
-  const restartTimer = () => {
-    stopTimer()
-    timer = setTimeout(() => controller.abort(), timeoutMs)
+  let checkTimer: ReturnType<typeof setInterval>
+  const stopTimers = () => {
+    clearTimeout(timer)
+    clearInterval(checkTimer)
   }
-  restartTimer()
+  const restartTimers = () => {
+    stopTimers()
+    timer = setTimeout(() => controller.abort(), timeoutMs)
+    const latestTimer = timer
+    checkTimer = setInterval(async () => {
+      await pingServer()
+      // Data may have arrived since.
+      if (!isOnline() && timer === latestTimer) controller.abort()
+    }, maxSilenceMs)
+  }
+  restartTimers()
   return {
     signal: controller.signal,
-    end: stopTimer,
+    end: stopTimers,
     async textOf(response: Response) {
       const reader = response.body?.getReader()
       if (!reader) return response.text()
       const decoder = new TextDecoder()
       for (let text = ''; ; ) {
-        restartTimer()
+        restartTimers()
         const { done, value } = await reader.read()
         text += decoder.decode(value, { stream: !done })
         if (done) return text
@@ -132,6 +148,10 @@ export function createIdleTimeout(timeoutMs = maxIdleMs) {
     },
   }
 }
+
+/** Finds out whether the server can be reached. Any answer proves it, even a refusal, so no token is sent. */
+export const pingServer = () =>
+  rawRequest('GET', '/api/v1/me', undefined, false, { timeout: 6_000 }).catch(() => {})
 
 interface SendOptions {
   idempotencyKey?: string | undefined
@@ -153,7 +173,7 @@ async function sendOnce<Answer>(
     response = await send(apiBase + path, request)
     answer = response.ok ? await parseAnswer(response) : parseJson(await response.text())
   } catch {
-    if (idleSignal?.aborted) throw createNoAnswerError(idempotencyKey, 'standstill')
+    if (idleSignal?.aborted && isOnline()) throw createNoAnswerError(idempotencyKey, 'standstill')
     setOnline(false)
     throw createNoAnswerError(idempotencyKey)
   }

@@ -145,8 +145,11 @@ test('a PDF whose page never comes can be asked for again', async () => {
   onTestFinished(() => void vi.useRealTimers())
   vi.stubGlobal(
     'fetch',
-    (_: string, { signal }: RequestInit = {}) =>
-      new Promise((_, reject) => signal?.addEventListener('abort', reject)),
+    // The server answers others.
+    async (path: string, { signal }: RequestInit = {}) =>
+      path.endsWith('/me')
+        ? new Response()
+        : new Promise((_, reject) => signal?.addEventListener('abort', reject)),
   )
   render(<SharePdfPanel path="/api/v1/payments/7/receipt" name="PAY-7" title="Receipt" />)
   const button = () => screen.getByRole<HTMLButtonElement>('button', { name: /Download PDF|Making/ })
@@ -156,7 +159,6 @@ test('a PDF whose page never comes can be asked for again', async () => {
   await act(() => vi.advanceTimersByTimeAsync(1_000))
   expect(button().disabled).toBe(false)
   screen.getByText(/The server does not answer/)
-  // Others may well be answered.
   expect(isOnline()).toBe(true)
 })
 
