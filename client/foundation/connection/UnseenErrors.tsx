@@ -2,18 +2,24 @@ import { X } from 'lucide-react'
 import { Alert, IconButton } from '../kit/index.ts'
 import { fillIn } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { isRetryable } from './entries.ts'
-import { clearUnseenErrors, type UnseenError, useUnseenErrors } from './unseenErrors.ts'
+import { canWait, type UnseenEntry, useOutbox } from './outbox.ts'
+import { useSession } from './session.ts'
 
-/** Tells which entries were not saved after their forms had been closed. */
+/**
+ * Tells which entries were not saved after their forms had been closed. Those that can wait on this device are in the waiting list
+ * instead.
+ */
 export function UnseenErrors() {
   const { pick, ur } = useUiLanguage()
-  const { errors } = useUnseenErrors()
-  if (!errors.length) return null
-  function describe({ label, error }: UnseenError) {
-    const reason = ur ? error.messageUr : error.messageEn
+  const userId = useSession(({ me }) => me?.user.id)
+  const { entries, remove } = useOutbox()
+  // The next user may not see the names and amounts in it.
+  const failedEntries = entries.filter((entry) => entry.error && !canWait(entry) && entry.userId === userId)
+  if (!failedEntries.length) return null
+  function describe({ label, error, errorUr, refusal }: UnseenEntry) {
+    const reason = (ur && errorUr) || error!
     // Without an answer, the entry may have been saved.
-    if (isRetryable(error)) return [label, reason].filter(Boolean).join(': ')
+    if (!refusal) return [label, reason].filter(Boolean).join(': ')
     return label
       ? fillIn(pick('offline.refusedLate'), { what: label, why: reason })
       : fillIn(pick('offline.refusedChange'), { why: reason })
@@ -21,9 +27,15 @@ export function UnseenErrors() {
   return (
     <div className="no-print flex items-center">
       <div className="flex-1">
-        <Alert text={{ en: errors.map(describe).join(' ') }} />
+        <Alert text={{ en: failedEntries.map(describe).join(' ') }} />
       </div>
-      <IconButton icon={<X size={18} />} label="common.close" onClick={clearUnseenErrors} />
+      <IconButton
+        icon={<X size={18} />}
+        label="common.close"
+        onClick={() => {
+          for (const { id } of failedEntries) remove(id, false)
+        }}
+      />
     </div>
   )
 }

@@ -11,9 +11,9 @@ import { type AlreadySavedError, sendEntry } from './entries.ts'
 import { useOutbox } from './outbox.ts'
 import { useShopQuery } from './queries.ts'
 import { queryCache } from './queryCache.ts'
+import { recordPagePath } from './savedRecords.ts'
 import { useShopMutation } from './shopMutation.ts'
 import { UnseenErrors } from './UnseenErrors.tsx'
-import { clearUnseenErrors, recordPagePath, useUnseenErrors } from './unseenErrors.ts'
 
 const cache = new QueryClient()
 const queue = { kind: 'expense' as const, label: ({ amount }: ExpenseRequest) => `Tea · Rs. ${amount}` }
@@ -22,7 +22,6 @@ const keyOf = ({ headers }: MockRequest) => headers['Idempotency-Key']
 
 beforeEach(() => {
   clearOutbox()
-  clearUnseenErrors()
   signIn()
 })
 afterEach(() => vi.useRealTimers())
@@ -145,23 +144,33 @@ test.each([
   expect(recordPagePath(error.path, error.saved)).toBe(page)
 })
 
-test('typed anew while one like it waits on the device it is asked about, and not told as saved', async () => {
-  const cuts: (() => void)[] = []
-  mockServer({}, () => new Promise((_, reject) => cuts.push(() => reject(new TypeError('Failed to fetch')))))
-  const first = openForm()
-  const waiting = first.send(tea(700))
-  await vi.waitFor(() => expect(cuts).toHaveLength(1))
-  first.close()
-  cuts[0]!()
-  await act(() => waiting)
-  mockServer({}, dropConnection)
-  const next = openForm()
-  const error = (await next.save(tea(700))) as AlreadySavedError
-  expect(error.code).toBe('saved_before')
-  error.treatAsNew()
-  await next.save(tea(700))
-  expect(useOutbox.getState().queue).toHaveLength(2)
-})
+test.each([
+  { event: 'its form was closed', leave: (form: ReturnType<typeof openForm>) => form.close() },
+  { event: 'the page was reloaded', leave: () => window.dispatchEvent(new Event('pagehide')) },
+])(
+  'typed anew while one like it waits on the device because $event, it is asked about',
+  async ({ leave }) => {
+    const cuts: (() => void)[] = []
+    mockServer(
+      {},
+      () => new Promise((_, reject) => cuts.push(() => reject(new TypeError('Failed to fetch')))),
+    )
+    const first = openForm()
+    const waiting = first.send(tea(700))
+    await vi.waitFor(() => expect(cuts).toHaveLength(1))
+    leave(first)
+    cuts[0]!()
+    await act(() => waiting)
+    window.dispatchEvent(new Event('pageshow'))
+    mockServer({}, dropConnection)
+    const next = openForm()
+    const error = (await next.save(tea(700))) as AlreadySavedError
+    expect(error.code).toBe('saved_before')
+    error.treatAsNew()
+    await next.save(tea(700))
+    expect(useOutbox.getState().queue).toHaveLength(2)
+  },
+)
 
 test('another change of a record is no second try of the last one, and doesn’t overtake it', async () => {
   const { requests, answer } = serveSlowly()
@@ -213,14 +222,17 @@ test('until its lists are read, what is typed anew is the same entry', async () 
 test('the next one at the till reads nothing of the last one’s entry', async () => {
   const refusals: (() => void)[] = []
   mockServer({}, () => new Promise((resolve) => refusals.push(() => resolve(refusal(422, 'day_closed')))))
-  const form = openForm()
+  const form = openForm({})
   const sent = form.send(tea(40_000)).catch(() => {})
   await vi.waitFor(() => expect(refusals).toHaveLength(1))
   form.close()
   signIn({ id: 'usman' })
   refusals[0]!()
   await act(() => sent)
-  expect(useUnseenErrors.getState().errors).toEqual([])
+  const { container } = render(<UnseenErrors />)
+  expect(container.textContent).toBe('')
+  act(() => signIn())
+  screen.getByText(/^Your last change was not saved/)
 })
 
 test('what was saved before it was changed is named, and only the user says that the form holds another entry', async () => {
@@ -243,24 +255,28 @@ test('what was saved before it was changed is named, and only the user says that
   fireEvent.click(screen.queryByText('INV-7') ?? document.body)
 })
 
-test('who has closed his form reads that it was refused', async () => {
-  const answers: (() => void)[] = []
-  mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(refusal(422, 'day_closed')))))
-  const form = openForm()
-  const sent = form.send(tea(500)).catch(() => {})
-  await vi.waitFor(() => expect(answers).toHaveLength(1))
-  form.close()
-  answers[0]!()
-  await act(() => sent)
-  render(<UnseenErrors />)
-  const words = 'Not saved: Tea · Rs. 500. English day_closed'
-  screen.getByText(words)
-  fireEvent.click(screen.getByLabelText('Close'))
-  expect(screen.queryByText(words)).toBeNull()
-})
+test.each([
+  { answer: () => refusal(422, 'day_closed'), error: 'English day_closed' },
+  { answer: () => refusal(502), error: null },
+])(
+  'whose form was closed, his entry is in the waiting list with its error: $error',
+  async ({ answer, error }) => {
+    const answers: (() => void)[] = []
+    mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(answer()))))
+    const form = openForm()
+    const sent = form.send(tea(500)).catch(() => {})
+    await vi.waitFor(() => expect(answers).toHaveLength(1))
+    expect(useOutbox.getState().queue, 'its form still sends it').toEqual([])
+    form.close()
+    answers[0]!()
+    await act(() => sent)
+    expect(useOutbox.getState().queue).toMatchObject([{ label: 'Tea · Rs. 500', error }])
+  },
+)
 
 test('a return, which can’t wait on the device, is told as well, and counts once when it is typed anew', async () => {
-  const requests = mockServer({}, () => refusal(502))
+  const answers = [refusal(502), refusal(422, 'day_closed')]
+  const requests = mockServer({}, () => answers.shift())
   async function sendReturn() {
     const { result, unmount } = renderHook(() => useShopMutation('POST', () => '/api/v1/returns/sale'), {
       wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
@@ -277,6 +293,7 @@ test('a return, which can’t wait on the device, is told as well, and counts on
   fireEvent.click(screen.getByLabelText('Close'))
   await sendReturn()
   expect(keyOf(requests[1]!)).toBe(keyOf(requests[0]!))
+  screen.getByText('Not saved: Return. English day_closed')
 })
 
 test('a change of a record may be made again: only a new entry is known by what it holds', async () => {

@@ -1,15 +1,14 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
-import { useOutbox } from './outbox.ts'
+import { findSameEntry, type OutboxItem, pageId, useOutbox, waitInOutbox } from './outbox.ts'
 import { ApiError, type RequestOptions, sendUntypedRequest } from './requests.ts'
+import { newRecordLabel, type SavedRecord } from './savedRecords.ts'
 import { useSession } from './session.ts'
-import { addUnconfirmed, findUnconfirmed, removeUnconfirmed } from './unconfirmed.ts'
-import { addUnseenError, newRecordLabel, type SavedRecord } from './unseenErrors.ts'
 
 /*
  * Makes sure that an entry is saved only once, even if it is sent several times: all tries use the same idempotency key. If the
- * page is closed before the answer and the user types the same entry again, the old key is used again.
+ * user closes the form before the answer and types the same entry again, the old key is used again. `outbox.ts` remembers it.
  */
 
 /** What one form saves. */
@@ -65,6 +64,11 @@ interface Write {
 const isChange = ({ method, path }: Write) => method !== 'POST' || path.endsWith('/status')
 export const hashIfChange = (write: Write) => (isChange(write) ? hashContent(write) : undefined)
 
+/** Whether the user is closing or reloading the page. The browser then aborts all requests. */
+export let isPageClosing = false
+window.addEventListener('pagehide', () => (isPageClosing = true))
+window.addEventListener('pageshow', () => (isPageClosing = false))
+
 /** Tells whether the component that waits for an answer is still mounted. */
 export interface MountedRef {
   current: boolean
@@ -81,14 +85,12 @@ export function useIsMounted(): MountedRef {
   return mountedRef
 }
 
-interface SendEntryOptions<Answer> {
+interface SendEntryOptions {
   mountedRef?: MountedRef
   /** A step that must be finished before the form shows that the entry was saved. */
   afterSave?: (() => Promise<unknown>) | undefined
-  /** What is saved, for the notice that appears if it fails after the form was closed. */
-  label?: string
-  /** Called if the write fails, for example to add it to the outbox instead. */
-  fallback?: (error: unknown, key: string) => Promise<Answer>
+  /** How the waiting list shows the entry. Without this, the entry can't wait on this device. */
+  waiting?: Pick<OutboxItem, 'kind' | 'label' | 'form'> | undefined
 }
 
 interface WriteInProgress {
@@ -100,7 +102,7 @@ interface WriteInProgress {
   waitingForms: Set<MountedRef>
 }
 /**
- * The writes that are being sent, by key. If the user sends the same entry again, the form waits for the answer to the first
+ * The writes that this page is sending, by key. If the user sends the same entry again, the form waits for the answer to the first
  * request.
  */
 const writesInProgress = new Map<string, WriteInProgress>()
@@ -112,7 +114,7 @@ export const isBeingSent = ({ key }: Entry) => writesInProgress.has(key)
 export function useResumeIfSending(entry: Entry, send: () => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
   useEffect(() => {
-    if (writesInProgress.has(entry.key)) send()
+    if (isBeingSent(entry)) send()
   }, [])
 }
 
@@ -120,14 +122,17 @@ export function useResumeIfSending(entry: Entry, send: () => void) {
 export async function sendEntry<Answer>(
   entry: Entry,
   write: Write,
-  { mountedRef = { current: true }, ...options }: SendEntryOptions<Answer> = {},
+  { mountedRef = { current: true }, ...options }: SendEntryOptions = {},
 ): Promise<Answer> {
-  const label = options.label ?? newRecordLabel(write.method, write.path)
+  const label = options.waiting?.label ?? newRecordLabel(write.method, write.path)
   const contentHash = label && hashContent(write)
-  reuseUnconfirmedKey(entry, contentHash)
-  const isSentOrQueued = isBeingSent(entry) || useOutbox.getState().queue.some(({ id }) => id === entry.key)
-  if (entry.isTypedAnew && isSentOrQueued) {
-    removeUnconfirmed(entry.key)
+  const sameEntry = contentHash ? findSameEntry(contentHash) : undefined
+  if (sameEntry && sameEntry.id !== entry.key) entry.isTypedAnew = true
+  // Assign the key even if it hasn't changed, because this also stores it in the form's draft (`useDraftedEntry`).
+  entry.key = sameEntry?.id ?? entry.key
+  const { queue, markSeen } = useOutbox.getState()
+  if (entry.isTypedAnew && (isBeingSent(entry) || queue.some(({ id }) => id === entry.key))) {
+    markSeen(entry.key)
     throw new AlreadySavedError(createAlreadyQueuedError(), '', entry)
   }
   const writeInProgress =
@@ -142,64 +147,78 @@ export async function sendEntry<Answer>(
   }
 }
 
-/** If the user typed the same content before and never saw the result, takes the key of that entry. */
-function reuseUnconfirmedKey(entry: Entry, contentHash: string | undefined) {
-  const key = (contentHash && findUnconfirmed(contentHash)) ?? entry.key
-  if (key !== entry.key) entry.isTypedAnew = true
-  // Assign the key even if it hasn't changed, because this also stores it in the form's draft (`useDraftedEntry`).
-  entry.key = key
-}
-
-interface StartOptions<Answer> extends Pick<SendEntryOptions<Answer>, 'afterSave' | 'fallback'> {
+interface StartOptions extends Omit<SendEntryOptions, 'mountedRef'> {
   label: string | undefined
   contentHash: string | undefined
 }
 
-/** Sends an entry, and registers it until its answer has come. If it fails after its form was closed, the user gets a notice. */
-function startWrite<Answer>(
-  { key: idempotencyKey, isTypedAnew }: Entry,
+/** Sends an entry. It stays in the outbox until the user has seen what became of it. */
+function startWrite(
+  { key: id, isTypedAnew }: Entry,
   write: Write,
-  { afterSave, fallback, label, contentHash }: StartOptions<Answer>,
+  { afterSave, waiting, label, contentHash }: StartOptions,
 ): WriteInProgress {
+  const { queue, put, remove } = useOutbox.getState()
+  const { me } = useSession.getState()
+  const { path, body, shopId } = write
   const waitingForms = new Set<MountedRef>()
-  const userId = useSession.getState().me?.user.id
-  const isFormOpen = () => [...waitingForms].some(({ current: isMounted }) => isMounted)
-  if (contentHash) addUnconfirmed(contentHash, idempotencyKey)
-  // A refused sale that was opened from the waiting list is booked on the day on which the customer took the goods.
-  const madeAt = useOutbox.getState().queue.find(({ id }) => id === idempotencyKey)?.createdAt
-  const serverAnswer = sendAfterEarlierChanges<Answer>(write, { idempotencyKey, isTypedAnew, madeAt })
+  const isFormOpen = () => !isPageClosing && [...waitingForms].some(({ current: isMounted }) => isMounted)
 
-  async function completeWrite() {
+  // A refused sale that was opened from the waiting list stays there until it is booked.
+  const waitingItem = queue.find((item) => item.id === id)
+  const base = { id, userId: me?.user.id ?? null, contentHash, error: null }
+  const item = waiting &&
+    // The owner's PIN must not be stored on the device.
+    !(body as { approval_pin?: string }).approval_pin && {
+      ...base,
+      ...waiting,
+      method: 'POST' as const,
+      path,
+      body,
+      shopId,
+      userName: me?.user.name,
+      isTypedAnew,
+    }
+  if (contentHash && !waitingItem) put(item ? { ...item, sendingPage: pageId } : base)
+
+  const serverAnswer = sendAfterEarlierChanges(write, {
+    idempotencyKey: id,
+    isTypedAnew,
+    // The sale is booked on the day on which the customer took the goods.
+    madeAt: waitingItem?.createdAt,
+  })
+
+  async function finish() {
     try {
       const savedRecord = await serverAnswer
-      // The form may have been opened from the waiting list.
-      useOutbox.getState().remove(idempotencyKey)
       await afterSave?.()
+      remove(id, isFormOpen())
       return savedRecord
     } catch (error) {
-      if (fallback) return await fallback(error, idempotencyKey)
+      const isSeen = isFormOpen()
+      const isUndecided = isRetryable(error)
+      // If the form is closed, nobody else can send the entry again.
+      if (item && isUndecided && (!isSeen || isUnreachable(error)))
+        return waitInOutbox(isSeen ? { ...item, contentHash: undefined } : item)
+      if (!isSeen && error instanceof ApiError)
+        put({
+          ...(item || { ...base, label }),
+          contentHash: isUndecided ? contentHash : undefined,
+          error: error.messageEn,
+          errorUr: error.messageUr,
+          refusal: isUndecided ? undefined : error.code,
+        })
+      else if (!waitingItem) remove(id, !isUndecided)
       throw error
     }
   }
-  const answer = completeWrite().then(
-    (answer) => {
-      if (isFormOpen()) removeUnconfirmed(idempotencyKey)
-      return answer
-    },
-    (error) => {
-      if (!isRetryable(error)) removeUnconfirmed(idempotencyKey)
-      if (error instanceof ApiError && !isFormOpen())
-        addUnseenError({ key: idempotencyKey, label, error }, userId)
-      throw error
-    },
-  )
   const writeInProgress = {
-    path: write.path,
+    path,
     serverAnswer,
     waitingForms,
-    answer: answer.finally(() => writesInProgress.delete(idempotencyKey)),
+    answer: finish().finally(() => writesInProgress.delete(id)),
   }
-  writesInProgress.set(idempotencyKey, writeInProgress)
+  writesInProgress.set(id, writeInProgress)
   return writeInProgress
 }
 
@@ -238,6 +257,10 @@ export const postEntry = <Path extends string>(
 export const isRetryable = (error: unknown) =>
   error instanceof ApiError &&
   ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
+
+/** Whether the write may wait on this device: the server could not be reached, or the sign-in had expired. */
+const isUnreachable = (error: unknown) =>
+  error instanceof ApiError && ['offline', 'signed_out'].includes(error.code)
 
 const isSavedBefore = (error: unknown): error is ApiError =>
   error instanceof ApiError && ['key_reused', 'saved_before'].includes(error.code)

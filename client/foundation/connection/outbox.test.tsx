@@ -9,10 +9,10 @@ import { createLiveRegion } from '../text/screenReader.ts'
 import { switchLanguage } from '../text/translator.ts'
 import { OfflineBanner } from './OfflineBanner.tsx'
 import { setOnline } from './online.ts'
-import { type NewOutboxItem, type OutboxItem, useOutbox } from './outbox.ts'
+import { isQueued, type OutboxItem, useOutbox } from './outbox.ts'
 import { flushOutbox, permissionsFor, sendOutboxItem } from './sendOutbox.ts'
 import { useSession } from './session.ts'
-import { isQueued, useShopMutation } from './shopMutation.ts'
+import { useShopMutation } from './shopMutation.ts'
 import { WaitingList } from './WaitingList.tsx'
 
 const cache = new QueryClient({ defaultOptions: { mutations: { networkMode: 'always' } } })
@@ -38,17 +38,23 @@ function openForm(options: object = { queue }) {
   const send = (expense: ExpenseRequest): Promise<unknown> => result.current.mutateAsync(expense)
   return { send, save: async (expense: ExpenseRequest) => act(() => send(expense)) }
 }
-const anItem = (id: string, shopId = 'shop', userId: string | null = 'bilal'): NewOutboxItem => ({
+const anItem = (
+  id: string,
+  shopId = 'shop',
+  userId: string | null = 'bilal',
+): Omit<OutboxItem, 'createdAt'> => ({
   id,
   kind: 'expense',
+  method: 'POST',
   path: '/api/v1/expenses',
   body: tea(50),
   shopId,
   userId,
   userName: undefined,
   label: id,
+  error: null,
 })
-const queueItem = (...item: Parameters<typeof anItem>) => outbox().enqueue(anItem(...item))
+const queueItem = (...item: Parameters<typeof anItem>) => outbox().put(anItem(...item))
 /** Tells the tabs that one of them has written. */
 const notifyTabs = () => window.dispatchEvent(new StorageEvent('storage', { key: 'veltora.outbox' }))
 
@@ -198,7 +204,7 @@ test.each([
   { who: 'another salesman', user: { id: 'ali', role: 'salesman' }, label: 'Add stock' },
   { who: 'a manager', user: { id: 'hamza', role: 'manager' }, label: 'Add stock · Rs. 40,000 · Galaxy A15' },
 ] as const)('a purchase that waits shows $who "$label"', ({ user, label }) => {
-  outbox().enqueue({ ...anItem('a'), kind: 'purchase', label: 'Add stock · Rs. 40,000 · Galaxy A15' })
+  outbox().put({ ...anItem('a'), kind: 'purchase', label: 'Add stock · Rs. 40,000 · Galaxy A15' })
   signIn(user)
   showWaitingList()
   screen.getByText(label)
@@ -264,14 +270,14 @@ test('what is deleted in one tab is gone in all, and nothing else is, whatever h
   vi.useFakeTimers({ toFake: ['Date'] })
   const setClock = (hour: number) => vi.setSystemTime(new Date(2027, 0, 1, hour))
   setClock(15)
-  for (const id of ['tea', 'rent']) one().enqueue(anItem(id))
+  for (const id of ['tea', 'rent']) one().put(anItem(id))
   expect(waiting()).toEqual(['tea', 'rent'])
 
   setClock(14)
   other().remove('tea')
   expect(waiting()).toEqual(['rent'])
   // Its form was still there, and saves it again.
-  other().enqueue(anItem('tea'))
+  other().put(anItem('tea'))
   expect(waiting()).toEqual(['rent', 'tea'])
   // The server refuses it at the very moment.
   other().remove('tea')
@@ -279,14 +285,14 @@ test('what is deleted in one tab is gone in all, and nothing else is, whatever h
   expect(waiting()).toEqual(['rent'])
 
   localStorage.clear()
-  one().enqueue(anItem('fuel'))
+  one().put(anItem('fuel'))
   expect(waiting()).toEqual(['rent', 'fuel'])
   vi.useRealTimers()
   vi.resetModules()
 })
 
 test('a device whose list was last written by release 1.0.0 starts, and sends what waits there', async () => {
-  const item = { ...anItem('old'), method: 'POST', createdAt: '2026-12-28T10:00:00.000Z', error: null }
+  const item = { ...anItem('old'), createdAt: '2026-12-28T10:00:00.000Z' }
   localStorage.setItem('veltora.outbox', JSON.stringify({ queue: [item] }))
   vi.resetModules()
   const { flushOutbox } = await import('./sendOutbox.ts')
@@ -296,6 +302,39 @@ test('a device whose list was last written by release 1.0.0 starts, and sends wh
   await flushOutbox(cache)
   expect(requests.map(keyOf)).toEqual(['old'])
   expect(readStoredQueue()).toEqual([])
+  vi.resetModules()
+})
+
+test('an entry whose page was closed before the answer is sent by another page, and recognized if it is typed again', async () => {
+  const openPage = async () => {
+    vi.resetModules()
+    const page = { ...(await import('./entries.ts')), ...(await import('./sendOutbox.ts')) }
+    const server = await import('../../testing/server.ts')
+    server.signIn()
+    const spendOnTea = (key: string) =>
+      page.sendEntry(
+        { key, end() {} },
+        { method: 'POST', path: '/api/v1/expenses', body: tea(500), shopId: 'shop' },
+        { waiting: { kind: 'expense', label: 'Tea' } },
+      )
+    return { ...page, ...server, spendOnTea }
+  }
+  const [closed, open] = [await openPage(), await openPage()]
+  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.stubGlobal('fetch', () => new Promise(() => {}))
+  void closed.spendOnTea('first')
+
+  const requests = open.mockServer({}, ({ headers }) =>
+    headers['X-Typed-Anew'] ? open.refusal(409, 'saved_before') : undefined,
+  )
+  notifyTabs()
+  await open.flushOutbox(cache)
+  expect(requests, 'its form may still be sending it').toEqual([])
+  vi.setSystemTime(Date.now() + 31_000)
+  await open.flushOutbox(cache)
+  await expect(open.spendOnTea('second')).rejects.toMatchObject({ code: 'saved_before' })
+  expect(requests.map(keyOf)).toEqual(['first', 'first'])
+  vi.useRealTimers()
   vi.resetModules()
 })
 
@@ -322,14 +361,14 @@ test('a power cut brings back what still has to go, and nothing that was sent or
     return { ...useOutbox.getState(), flushOutbox, ...(await import('../../testing/server.ts')) }
   }
   const before = await start()
-  const keep = (id: string) => before.enqueue(anItem(id))
+  const keep = (id: string) => before.put(anItem(id))
 
   for (const id of ['deleted', 'waits']) keep(id)
   const oldRecord = localStorage.getItem('veltora.outbox')!
   before.remove('deleted')
   for (const id of ['new', 'newest']) keep(id)
   // A refused write is corrected, and waits again.
-  before.enqueue({ ...anItem('waits'), body: tea(70) })
+  before.put({ ...anItem('waits'), body: tea(70) })
   localStorage.setItem('veltora.outbox', oldRecord)
 
   const after = await start()

@@ -27,8 +27,8 @@ interface StorageFormat<Value, Stored> {
   write: (entries: ListEntry<Value>[]) => Stored
 }
 
-/** How long a deleted entry stays in the list, in milliseconds. After that time, no copy of the list contains its old value. */
-const deletedEntryLifetimeMs = 30 * 24 * 3_600_000
+/** How many deleted entries stay in the list. After so many others, no copy of the list contains the old value of an entry. */
+const maxDeletedEntries = 500
 
 /** Merges copies of the list. Entries that the first copy lacks come last. */
 function mergeLists<Value>(...lists: ListEntry<Value>[][]): ListEntry<Value>[] {
@@ -75,9 +75,10 @@ export function createPersistentList<Value, Stored extends object>(
   async function mergeWithDisk() {
     const diskCopies = (await readFromIndexedDb<Stored>(listKey)).map(parseEntries)
     mergeCopies(diskCopies.sort(([entry], [otherEntry]) => (entry?.at ?? 0) - (otherEntry?.at ?? 0)))
-    const expiredEntries = currentList.filter(
-      ({ at, value }) => !value && at < Date.now() - deletedEntryLifetimeMs,
-    )
+    const expiredEntries = currentList
+      .filter(({ value }) => !value)
+      .sort((a, b) => b.at - a.at)
+      .slice(maxDeletedEntries)
     if (!expiredEntries.length) return
     setList(currentList.filter((entry) => !expiredEntries.includes(entry)))
     writeList()

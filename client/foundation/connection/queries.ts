@@ -3,7 +3,7 @@ import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
 import { writesWithoutSavedNotice } from '../../../contract/writes.ts'
 import { stripInvisibleMarks } from '../text/invisibleMarks.ts'
 import { announceToScreenReader, cancelAnnouncements } from '../text/screenReader.ts'
-import { isRetryable } from './entries.ts'
+import { isPageClosing, isRetryable } from './entries.ts'
 import { isOnline, runWhenOnline, useOnline } from './online.ts'
 import { queryCache, refetchQueries } from './queryCache.ts'
 import { ApiError, onWriteSent, sendUntypedRequest } from './requests.ts'
@@ -78,6 +78,8 @@ export function useShopQuery<Path extends string>(
 ): UseQueryResult<AnswerAt<'GET', Path>> {
   type Answer = AnswerAt<'GET', Path>
   const shopCacheKey = useSession(shopKey)
+  // Draw again when the connection is lost: `readPlaceholder` may then return what is cached.
+  useOnline()
   // The answer must belong to the shop in its cache key, even if the user switches shops before the request is sent.
   const shopId = shopCacheKey === 'none' ? null : shopCacheKey
   const ignoreMissing = (error: unknown) => {
@@ -101,11 +103,6 @@ export function useShopQuery<Path extends string>(
     ...options,
   })
 }
-
-/** Whether the user is closing or reloading the page. The browser then aborts all requests. */
-let isPageClosing = false
-window.addEventListener('pagehide', () => (isPageClosing = true))
-window.addEventListener('pageshow', () => (isPageClosing = false))
 
 /**
  * Reads the shop's cached answers again, and resolves when the screen is up to date. `deletedId`: the id of a deleted record.

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query'
 import { isManagerRole } from '../../../contract/users/roles.ts'
 import { isRetryable } from './entries.ts'
 import { readFromLocalStorage, removeFromLocalStorage, writeToLocalStorage } from './localStorage.ts'
-import { type OutboxItem, outboxRestored, useOutbox } from './outbox.ts'
+import { type OutboxItem, outboxRestored, takeOverFromClosedPages, useOutbox } from './outbox.ts'
 import { refetchQueries } from './queryCache.ts'
 import { ApiError, sendUntypedRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -30,6 +30,7 @@ function startFlush(cache: QueryClient, chosenId?: string) {
 
 async function sendQueuedWrites(cache: QueryClient, chosenId?: string) {
   await outboxRestored
+  takeOverFromClosedPages(30_000)
   const { queue, setSending } = useOutbox.getState()
   const ids = queue.filter((item) => canSend(item, chosenId)).map(({ id }) => id)
   if (!ids.length) return
@@ -75,7 +76,7 @@ async function sendInOrder(ids: string[], chosenId?: string) {
         madeAt: item.createdAt,
         skipRefresh: true,
       })
-      remove(id)
+      remove(id, item.contentHash === undefined)
     } catch (error) {
       if (isRetryable(error)) break
       if (error instanceof ApiError)

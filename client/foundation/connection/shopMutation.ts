@@ -1,11 +1,9 @@
 import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
 import { type Entry, hashIfChange, sendEntry, useEntries, useIsMounted } from './entries.ts'
-import { waitForDisk } from './indexedDb.ts'
 import { isOnline } from './online.ts'
-import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
+import type { OutboxKind, QueuedWrite } from './outbox.ts'
 import { waitForRefresh } from './queries.ts'
-import { ApiError } from './requests.ts'
 import { useSession } from './session.ts'
 
 interface Options {
@@ -66,67 +64,18 @@ export function useShopMutation<Variables, Answer>(
 
   return useMutation({
     mutationFn(variables) {
-      const { activeShopId: shopId, me } = useSession.getState()
+      const { activeShopId: shopId } = useSession.getState()
       const path = buildPath(variables)
       const body = options.body ? options.body(variables) : variables
-      // What may wait in the outbox gets only a short try while the connection is known to be lost.
-      const timeout = queue && !isOnline() ? 4_000 : options.timeout
+      // What may wait on this device gets only a short try, so that the customer needn't wait for a line that hangs. The entry is
+      // saved only once, because it keeps its idempotency key.
+      const timeout = queue ? (isOnline() ? 10_000 : 4_000) : options.timeout
       const write = { method, path, body, shopId, timeout }
-      const entry = options.entry ?? getEntry(path, hashIfChange(write))
-      if (!queue) return sendEntry<Answer | QueuedWrite>(entry, write, { mountedRef, afterSave })
-
-      const label = queue.label(variables)
-      async function queueIfPossible(error: unknown, idempotencyKey: string) {
-        if (!canWaitInOutbox(error, body)) throw error
-        return addToOutbox({
-          id: idempotencyKey,
-          kind: queue!.kind,
-          path,
-          body,
-          shopId,
-          userId: me?.user.id ?? null,
-          userName: me?.user.name,
-          label,
-          form: queue!.form,
-          isTypedAnew: entry.isTypedAnew,
-        })
-      }
-      return sendEntry<Answer | QueuedWrite>(entry, write, {
+      return sendEntry<Answer | QueuedWrite>(options.entry ?? getEntry(path, hashIfChange(write)), write, {
         mountedRef,
         afterSave,
-        label,
-        fallback: queueIfPossible,
+        waiting: queue && { ...queue, label: queue.label(variables) },
       })
     },
   })
-}
-
-/** The result of a write that waits in the outbox. */
-interface QueuedWrite {
-  queued: true
-  id: string
-}
-export const isQueued = (result: unknown): result is QueuedWrite =>
-  typeof result === 'object' && result !== null && 'queued' in result && result.queued === true
-
-/**
- * Whether a failed write may wait in the outbox: the server could not be reached, or the sign-in had expired. A sale with the
- * owner's PIN stays in its form instead, because the PIN must not be stored on the device.
- */
-const canWaitInOutbox = (error: unknown, body: unknown) =>
-  error instanceof ApiError &&
-  ['offline', 'signed_out'].includes(error.code) &&
-  !(body as { approval_pin?: string } | undefined)?.approval_pin
-
-async function addToOutbox(item: NewOutboxItem): Promise<QueuedWrite> {
-  if (useOutbox.getState().enqueue(item)) {
-    await waitForDisk()
-    return { queued: true, id: item.id }
-  }
-  throw new ApiError(
-    0,
-    'no_room',
-    'Not saved: there is no internet, and this device has no room left to keep it. Try again when the internet is back.',
-    'محفوظ نہیں ہوا: انٹرنیٹ نہیں ہے اور اس موبائل میں جگہ بھی نہیں بچی۔ انٹرنیٹ آنے پر دوبارہ کوشش کریں۔',
-  )
 }

@@ -3,8 +3,8 @@ import type { Day } from '../../../contract/days.ts'
 import type { Direction, PaymentResult } from '../../../contract/ledger/payments.ts'
 import { roundDownRupees, roundUpRupees, subtractRupees, sumRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
-import { useOutbox } from '../../foundation/connection/outbox.ts'
-import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { isQueued, useOutbox } from '../../foundation/connection/outbox.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   AmountField,

@@ -11,8 +11,9 @@ import {
   useIsMounted,
   useResumeIfSending,
 } from '../../foundation/connection/entries.ts'
+import { isQueued } from '../../foundation/connection/outbox.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
-import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteBlockers, isStaleRecordError } from '../../foundation/corrections/index.ts'
 import { useClearDrafts, useDraftedEntry, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import { formatMoney } from '../../foundation/format/index.ts'

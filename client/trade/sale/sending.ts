@@ -1,7 +1,8 @@
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Entry } from '../../foundation/connection/entries.ts'
-import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { isQueued } from '../../foundation/connection/outbox.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
@@ -35,9 +36,6 @@ export function useSaleSubmission(draft: SaleDraft, shop: ShopSettings | undefin
   const createMutation = useShopMutation('POST', () => '/api/v1/sales', {
     entry,
     hasReceipt: true,
-    // If the connection hangs, the customer shouldn't wait for it: the sale goes into the outbox. It is booked only once, because
-    // it keeps its idempotency key.
-    timeout: 10_000,
     queue: {
       kind: 'sale',
       label: describeSale,

@@ -1,36 +1,11 @@
-import { create } from 'zustand'
 import type { TextKey } from '../../texts/index.ts'
 import { currentTranslator } from '../text/translator.ts'
-import type { ApiError } from './requests.ts'
-import { useSession } from './session.ts'
 
 /** The fields of a write's answer that identify the saved record. */
 export interface SavedRecord {
   id?: string | undefined
   no?: string | null | undefined
 }
-
-/** The error of an entry whose form was closed before the answer came. */
-export interface UnseenError {
-  key: string
-  /** What was to be saved. `undefined`: a change of an existing record. */
-  label: string | undefined
-  error: ApiError
-}
-
-export const useUnseenErrors = create<{ errors: UnseenError[] }>()(() => ({ errors: [] }))
-export const clearUnseenErrors = () => useUnseenErrors.setState({ errors: [] })
-
-/** Adds an error, unless another user has signed in since: he may not see the names and amounts in it. */
-export const addUnseenError = (unseenError: UnseenError, userId: string | undefined) =>
-  userId === useSession.getState().me?.user.id &&
-  useUnseenErrors.setState(({ errors }) => ({
-    errors: [...errors.filter(({ key }) => key !== unseenError.key), unseenError],
-  }))
-
-useSession.subscribe(({ me }, previousSession) => {
-  if (previousSession.me && me?.user.id !== previousSession.me.user.id) clearUnseenErrors()
-})
 
 /** The names of new records, for the notice that they weren't saved. The keys are the paths of the requests without ids. */
 const newRecordNames: Record<string, TextKey> = {
