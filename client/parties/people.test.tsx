@@ -370,7 +370,7 @@ test('a deleted person’s page gives way to the list; a refusal stays in the sh
 test('only a shop without any people is told to add its first', async () => {
   people = []
   await show(null, '/parties')
-  screen.getByText(/^No parties yet/)
+  expect(screen.getAllByText(/^No parties yet/)).not.toEqual([])
   await tap(screen.getByRole('button', { name: 'Other shop' }))
   expect(screen.queryByText(/^No parties yet/)).toBeNull()
 })

@@ -134,7 +134,7 @@ test('without a connection an expense waits on the device, and the form is ready
   fill('Amount', '1200')
   await press('Save')
   expect(useOutbox.getState().queue).toMatchObject([
-    { kind: 'expense', label: 'Expenses · Rs. 1,200', body: { category_id: 'tea', amount: 1200 } },
+    { kind: 'expense', label: 'Expenses · Tea · Rs. 1,200', body: { category_id: 'tea', amount: 1200 } },
   ])
   expect(screen.queryByRole('dialog')).toBeNull()
   await press('New expense')
