@@ -220,8 +220,8 @@ async function prepareUnits(
     const refusalValues = { unit: formatUnitName({ label, imei1: device.imei1 ?? device.serial }) }
     const ownNumbers = numbersOf(device)
     // Look for the unit among those that the shop had before: first by its numbers, then by its barcode, because its IMEI may have
-    // been corrected. A typed barcode can also be that of another phone. So it counts only for a phone from a branch or from the
-    // edited purchase, if the old phone's purchase was deleted, or if no number was typed.
+    // been corrected. A typed barcode can also be that of another phone. So it counts only if the old phone's purchase was deleted
+    // or edited, if the old phone was sent to the branch that now sends one, or if no number was typed.
     const existingUnit = (
       identifyingNumbersOf(device).flatMap((number) =>
         existingUnits.filter(({ numbers }) => numbers.includes(number)),
@@ -230,12 +230,18 @@ async function prepareUnits(
         ({ unit, keepsNumber }) =>
           unit.barcode === device.barcode &&
           !keepsNumber &&
-          (isFromBranch ||
-            roundsBeforeEdit.some(({ device_id }) => device_id === unit.id) ||
-            unit.status === 'removed' ||
+          (unit.status === 'removed' ||
+            (isFromBranch && unit.status === 'transferred') ||
             !ownNumbers.length),
       )
     )?.unit
+    // If an edit corrects the IMEI of a phone that the shop had before this purchase, another phone was bought. It gets a barcode of
+    // its own, because older bills show the phone with the old IMEI.
+    const editedUnits = existingUnits.filter(({ unit }) =>
+      roundsBeforeEdit.some(({ device_id }) => device_id === unit.id),
+    )
+    if (!existingUnit && editedUnits.some(({ unit }) => unit.barcode === device.barcode))
+      device.barcode = null
     // Don't check the numbers of units that come from another branch, because that branch has checked them already.
     if (!isFromBranch) checkUnitNumbers(device, label, existingUnit)
     const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'

@@ -131,23 +131,36 @@ test('a phone whose lock is gone and that has no IMEI yet goes on in its edited 
   await checkBooks(id)
 })
 
-test('a phone that was bought back stays the same one when its IMEI is corrected, also in a branch that had it before', async () => {
+test('a corrected IMEI stays with its phone: on no older bill, and in a branch that had the phone before', async () => {
   const { id, owner, openBranch } = await startShop()
   const branch = await openBranch()
-  const phone = await enterPhone(owner)
-  const send = () =>
-    expectOk<{ id: string }>(owner.post('/transfers', { to_shop_id: branch.id, devices: [phone.id] }))
-  await expectOk(owner.post(`/transfers/${(await send()).id}/undo`, { reason }))
-  await sell(owner, { devices: [unitLine(phone, 45_000)] })
-  const bill = await buy(owner, { devices: [await phoneLine(41_000, { imei1: phone.imei1 })] })
+  const send = (from: TestUser, to_shop_id: string, device_id: string) =>
+    expectOk(from.post('/transfers', { to_shop_id, devices: [device_id] }))
+  const correctImei = async ({ id, kind, party_id, lines }: Purchase) => {
+    const { barcode } = (await owner.get(`/devices/${lines[0]!.device_id}`)).body
+    const devices = [await phoneLine(41_000, { barcode })]
+    const edit = { kind, party_id, devices, paid: 0, reason }
+    const edited = await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, edit))
+    return { unit: edited.lines[0]!.device_id!, imei1: devices[0]!.device.imei1 }
+  }
 
-  const corrected = await phoneLine(41_000, { barcode: phone.barcode })
-  const { kind, party_id } = bill
-  const edit = { kind, party_id, devices: [corrected], paid: 0, reason }
-  const edited = await expectOk<Purchase>(owner.post(`/purchases/${bill.id}/replace`, edit))
-  expect(edited.lines).toMatchObject([{ device_id: phone.id }])
-  await send()
-  expect((await branch.owner.get('/devices')).body).toMatchObject([{ imei1: corrected.device.imei1 }])
+  const soldPhone = await enterPhone(owner)
+  const sale = await sell(owner, { devices: [unitLine(soldPhone, 45_000)] })
+  const boughtByItsImei = await buy(owner, { devices: [await phoneLine(41_000, { imei1: soldPhone.imei1 })] })
+  const otherPhone = await correctImei(boughtByItsImei)
+  expect((await owner.get(`/sales/${sale.id}`)).body.lines).toMatchObject([{ imei1: soldPhone.imei1 }])
+  expect((await owner.get('/devices?status=in_stock')).body).toMatchObject([
+    { id: otherPhone.unit, imei1: otherPhone.imei1, barcode: expect.not.stringMatching(soldPhone.barcode) },
+  ])
+
+  const bill = await buy(owner, { devices: [await phoneLine(41_000)] })
+  await send(owner, branch.id, bill.lines[0]!.device_id!)
+  const [there] = (await branch.owner.get('/devices')).body
+  await send(branch.owner, id, there.id)
+  const samePhone = await correctImei(bill)
+  expect(samePhone.unit).toBe(bill.lines[0]!.device_id)
+  await send(owner, branch.id, samePhone.unit)
+  expect((await branch.owner.get('/devices')).body).toMatchObject([{ id: there.id, imei1: samePhone.imei1 }])
   for (const shop of [id, branch.id]) await checkBooks(shop)
 })
 
