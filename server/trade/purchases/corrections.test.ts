@@ -389,7 +389,7 @@ test('a price is not corrected where the books could not follow', async () => {
     expect((await owner.post('/purchases/cost', { device_id, cost, mode: 'paid', reason })).code).toBe(code)
 })
 
-test('a salesman reads the prices of his own purchase until the owner has edited it', async () => {
+test('a salesman reads the prices of his own purchase until the owner has edited it or corrected a price', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const line = await phoneLine(31_313)
@@ -398,8 +398,12 @@ test('a salesman reads the prices of his own purchase until the owner has edited
   const edit = { kind, party_id, devices: [{ ...line, cost: 35_717 }], paid: 0, reason }
   const edited = await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, edit))
   const back = { purchase_id: edited.id, line_ids: [edited.lines[0]!.id] }
+  const corrected = await buy(salesman, { devices: [await phoneLine(31_313)] })
+  const { device_id } = corrected.lines[0]!
+  await expectOk(owner.post('/purchases/cost', { device_id, cost: 35_717, mode: 'khata', reason }))
   for (const answer of [
     await salesman.get(`/purchases/${edited.id}`),
+    await salesman.get(`/purchases/${corrected.id}`),
     await salesman.get('/purchases'),
     await salesman.post('/returns/purchase/preview', back),
   ])

@@ -230,7 +230,8 @@ async function correctPrice(
         landed_cost_paisa = landed_cost_paisa + ${difference}
       where shop_id = ${shop} and id = ${line.id}
     )
-    update purchase set subtotal_paisa = subtotal_paisa + ${difference}, total_paisa = total_paisa + ${difference}
+    update purchase set subtotal_paisa = subtotal_paisa + ${difference}, total_paisa = total_paisa + ${difference},
+      edited_by = ${asker.user.id}
     where shop_id = ${shop} and id = ${bill.id}`)
   const journalLines = [debit({ unit: unit.id }, difference), credit(khataAccount(bill.party_id), difference)]
   if (mode === 'paid')
