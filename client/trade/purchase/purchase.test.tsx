@@ -365,6 +365,23 @@ describe('the wizard', () => {
     })
   })
 
+  test('a bill that was paid in cash by mistake is all udhaar once that is chosen', async () => {
+    const costs = { unit_cost: 900, net_cost: 900, landed_cost: 900 }
+    const line = aRecord(PurchaseLine, { description: 'Cable', qty: 1, ...costs })
+    mockServer({
+      'GET /purchases/:id': aRecord(Purchase, {
+        party_id: 'p',
+        lines: [line],
+        payment: null,
+        paid_for_rest: 900,
+      }),
+      'GET /parties/:id': aParty(),
+    })
+    const draft = (await loadPurchaseDraft('bill'))!
+    expect(toReplacementRequest(draft)).toMatchObject({ paid: 900 })
+    expect(toReplacementRequest({ ...draft, payment: newPaymentDraft('udhaar') })).toMatchObject({ paid: 0 })
+  })
+
   test('a bill that loads only in part cannot be edited', async () => {
     sessionStorage.clear()
     mockServer({

@@ -49,7 +49,7 @@ export async function loadPurchaseDraft(id: string): Promise<PurchaseDraft | nul
     misc: unreturnedLines.filter((line) => !line.device_id).map(miscLineFromSaved),
     payment: isUdhaar ? newPaymentDraft('udhaar') : paymentDraftFromSaved(bill),
     partPay: paymentDraftFromSaved(bill),
-    paidNow: toFieldText(bill.paid_for_rest),
+    paidNow: isUdhaar ? toFieldText(bill.paid_for_rest) : '',
     dueDate: toFieldText(bill.due_date),
     earlier: true,
     when: formatLocalDateTime(new Date(bill.purchased_at)),

@@ -780,6 +780,19 @@ test('a bill that was udhaar by mistake is paid in full when "Cash" is tapped, a
   expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 2_000 } }])
 })
 
+test('a bill that was paid in cash by mistake is all udhaar when "Udhaar" is tapped', async () => {
+  const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
+  const requests = mockServer({
+    'GET /sales/:id': aRecord(Sale, { party_id: 'ali', payment: null, paid_for_rest: 2_000, lines: [line] }),
+    'GET /parties/:id': aParty(),
+  })
+  await open('?replace=old')
+  typeText(await screen.findByLabelText('Reason'), 'Was udhaar')
+  await tap(button('Udhaar'))
+  await tap(button('Complete sale'))
+  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 0 } }])
+})
+
 test.each([
   { who: 'a customer with old udhaar', balance: 500, cashGiven: '47000', toKhata: true },
   { who: 'a customer whose own money pays a part', balance: -3_000, cashGiven: '43500', fromKhata: true },

@@ -59,9 +59,8 @@ function paymentFromSaved(sale: Sale, amountOnKhata: Rupees) {
   const savedPayment = paymentDraftFromDetails(sale.payment)
   const isFromAbroad = savedPayment.method === 'remittance'
   return {
-    paidNow: String(sale.paid_for_rest),
     ...(amountOnKhata > 0 && !isFromAbroad
-      ? { payment: newPaymentDraft('udhaar'), partPay: savedPayment }
+      ? { payment: newPaymentDraft('udhaar'), partPay: savedPayment, paidNow: String(sale.paid_for_rest) }
       : { payment: savedPayment }),
     dueDate: sale.due_date ?? '',
   }
