@@ -43,6 +43,10 @@ const SaleMiscLine = z.object({
   qty: pieces.min(1),
   unit_price: rupeesAboveZero,
   accessory_id: id.nullish(),
+  /** The item's own tax that the screen has shown. A sale that waited on a device is booked with it. */
+  seen_tax: z
+    .object({ tax_rate: z.number().min(0).max(100).nullish(), tax_inclusive: z.boolean().nullish() })
+    .nullish(),
   /** Only in an edit: the line of the saved bill that this line continues. It keeps the tax of that line. */
   sold_line_id: id.nullish(),
 })
@@ -70,7 +74,7 @@ export const SaleRequest = z.object({
   tax_rate: z.number().min(0).max(100).default(0),
   /**
    * The total on the screen. The server refuses the sale if it calculates another one: the user may already have taken this amount
-   * from the customer.
+   * from the customer. A sale that waited on a device isn't refused for it, because the customer has left with the goods.
    */
   total: rupees.nullish(),
   paid: rupees,

@@ -16,13 +16,15 @@ export function toSaleRequest(draft: SaleDraft, figures: SaleFigures, pin?: stri
       // The server restores the asking price of an edited sale's phones.
       ...(!draft.replaces && { seen_asking_price: line.device.asking_price ?? 0 }),
     })),
-    misc: draft.misc.map(({ description, qty, unit_price, accessory_id, sold_line_id }) => ({
-      description: description.trim(),
-      qty: Number(qty),
-      unit_price: Number(unit_price),
-      ...(accessory_id && { accessory_id }),
-      ...(sold_line_id && { sold_line_id }),
-    })),
+    misc: draft.misc.map(
+      ({ description, qty, unit_price, accessory_id, sold_line_id, tax_rate, tax_inclusive }) => ({
+        description: description.trim(),
+        qty: Number(qty),
+        unit_price: Number(unit_price),
+        ...(accessory_id && { accessory_id, seen_tax: { tax_rate, tax_inclusive } }),
+        ...(sold_line_id && { sold_line_id }),
+      }),
+    ),
     discount: Number(draft.discount),
     tax_rate: draft.taxOn ? taxRate : 0,
     total,

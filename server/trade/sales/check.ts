@@ -75,14 +75,18 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
     units: units.map((line) => ({ ...line, category: line.unit.category })),
     misc: otherLines.map(({ item, ...line }) => ({
       ...line,
-      tax_rate: item?.tax_rate,
-      tax_inclusive: item?.tax_inclusive,
+      // After a late write, the customer has already paid the tax that the screen has shown.
+      ...((asker.madeAt && line.seen_tax) || {
+        tax_rate: item?.tax_rate,
+        tax_inclusive: item?.tax_inclusive,
+      }),
     })),
   }
   const settings = await readShopSettings(tx, shop)
   const totals = calculateSaleTotals(totalsInput, settings)
-  if (request.total != null && !isNearlySameAmount(toPaisa(totals.total), toPaisa(request.total)))
-    throw new Refusal('preview_stale')
+  const isSeenTotal =
+    request.total == null || isNearlySameAmount(toPaisa(totals.total), toPaisa(request.total))
+  if (!isSeenTotal && !asker.madeAt) throw new Refusal('preview_stale')
   const carriedReturns = options.replacedBill?.carried
   const paidForReturned = carriedReturns?.paid_paisa ?? 0
   const amounts = checkPayment(request, totals, options.exchange?.set_off_paisa ?? 0, paidForReturned)

@@ -165,18 +165,20 @@ test('a phone whose asking price has changed since the screen read it is not sol
   expect(await offer(soldOffline, 45_000, lateWrite), 'the customer has left with it').toBeUndefined()
 })
 
-test('a sale is not booked for another total than the seller has seen and taken, also if it waited on his device', async () => {
+test('a sale is not booked for another total than the seller has seen, unless it waited on his device: then for the seen one', async () => {
   const { owner } = await startShop()
   const cover = await enterItem(owner, { tax_rate: 5 })
-  const sell = async (total: number, headers = {}) => {
-    const sale = aSale({ misc: [itemLine(cover, 1, 1_000)], tax_rate: 5, total, paid: total })
-    return (await owner.post('/sales', sale, headers)).code
+  const sell = (total: number, headers = {}) => {
+    const seen_tax = { tax_rate: 5, tax_inclusive: false }
+    const misc = [{ ...itemLine(cover, 1, 1_000), seen_tax }]
+    return owner.post('/sales', aSale({ misc, tax_rate: 5, total, paid: total }), headers)
   }
-  expect(await sell(1_050)).toBeUndefined()
-  await expectOk(owner.patch(`/accessories/${cover.id}`, { ...cover, tax_rate: 18 }))
-  expect(await sell(1_050)).toBe('preview_stale')
-  expect(await sell(1_050, { 'x-made-at': new Date().toISOString() })).toBe('preview_stale')
-  expect(await sell(1_180)).toBeUndefined()
+  await expectOk(sell(1_050))
+  await expectOk(owner.patch(`/accessories/${cover.id}`, { tax_rate: 18 }))
+  expect((await sell(1_050)).code).toBe('preview_stale')
+  const lateWrite = { 'x-made-at': new Date().toISOString() }
+  expect((await sell(1_050, lateWrite)).body).toMatchObject({ total: 1_050, balance_due: 0 })
+  await expectOk(sell(1_180))
 })
 
 test("a salesman goes under the asking price as the shop's rule says, and never under cost", async () => {
