@@ -9,9 +9,9 @@ import type { ParsedEntry } from './parse.ts'
 
 /* Turns a message into drafts for the form that opens. Nothing is saved until the user saves that form. */
 
-/** Whether nothing in the message can mean that a part is still to be paid. A note or unread words may say so. */
-const isPaymentCertain = ({ unknown, note, udhaar, paid, hasUnreadWords }: ParsedEntry) =>
-  !unknown.length && note === undefined && !udhaar && (paid !== undefined || !hasUnreadWords)
+/** Whether nothing in the message can mean that a part is still to be paid. A note, a due date or unread words may say so. */
+const isPaymentCertain = ({ unknown, note, due, udhaar, paid, hasUnreadWords }: ParsedEntry) =>
+  !unknown.length && !note && !due && !udhaar && (paid !== undefined || !hasUnreadWords)
 
 /** Returns what was paid for the phone, and what is left as udhaar. */
 export function calculatePaidAndUdhaar(entry: ParsedEntry) {

@@ -28,7 +28,7 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   // People sometimes copy several messages together. Only the first one is read.
   const [, nextHeading] = allLines.filter(({ field, value }) => !field && isHeading(value))
   const firstLines = nextHeading ? allLines.slice(0, allLines.indexOf(nextHeading)) : allLines
-  const kind = chosenKind ?? findKind(text, firstLines)
+  const kind = chosenKind ?? findKind(firstLines)
   const lines = rejectContradictions(
     kind,
     renameAmount(kind, firstLines).map((line) => ({ ...line, values: interpretLine(line) })),
@@ -68,15 +68,16 @@ const parseLines = (text: string): Line[] =>
 function parseLine(text: string): Line {
   const [, label = '', value = ''] = /^([^:=–-]{1,30}?)\s*[:=–-]\s*(.*)$/.exec(text) ?? []
   const field = findField(label)
-  if (!field) return { text, value: text }
+  // "SALE:" is a heading, although "Sale: 50,000" is a price.
+  if (!field || (!value && isTrade(detectEntryKind(label)))) return { text, value: text }
   // "Mobile" can also be the label of a phone number.
   return { text, field: field === 'mobile' && isValidPhone(value) ? 'phone' : field, value }
 }
 
 /** Returns the kind of the entry. `null`: the message doesn't say it, so the user chooses. */
-function findKind(text: string, lines: Line[]): EntryKind | null {
+function findKind(lines: Line[]): EntryKind | null {
   const heading = lines.find(({ field, value }) => (!field || field === 'kind') && detectEntryKind(value))
-  const kind = detectEntryKind(heading?.value ?? text) ?? null
+  const kind = detectEntryKind(heading?.value ?? lines.map(({ value }) => value).join('\n')) ?? null
   // "Received" above a phone isn't a payment, and "Paid: 40,000" is also a line of a sale.
   const hasGoods = lines.some(({ field }) => field === 'mobile' || field === 'imeis' || field === 'cost')
   return isTrade(kind) || (heading && !hasGoods) ? kind : null
@@ -112,7 +113,7 @@ function rejectContradictions(kind: EntryKind | null, lines: Line[]): Line[] {
   )
   // With two names, nobody knows whose phone number it is.
   if (names.includes('person')) names.push('phone')
-  const { paid, udhaar } = mergedValues
+  const { paid, udhaar, amount } = mergedValues
   const total = getAgreedAmount(kind, mergedValues)
   if (
     total !== undefined &&
@@ -120,9 +121,16 @@ function rejectContradictions(kind: EntryKind | null, lines: Line[]): Line[] {
     (udhaar === undefined ? paid > total : paid + udhaar !== total)
   )
     names.push('price', 'cost', 'paid', 'udhaar')
+  // Dealers write 40 for 40,000.
+  const part = paid ?? udhaar
+  if (total && part && part * 1_000 <= total) names.push('paid', 'udhaar')
   // "Amount: 50,000" in a sale may be its price, or what was paid.
   if (kind === 'sale') names.push('amount', 'cost', 'asking')
-  else if (kind) names.push('price', kind === 'purchase' ? 'amount' : 'udhaar')
+  else if (kind === 'purchase') names.push('price', 'amount')
+  else if (kind) {
+    names.push('price', 'udhaar')
+    if (paid !== undefined && paid !== amount) names.push('amount', 'paid')
+  }
   return lines.map((line) =>
     line.values && names.some((name) => name in line.values!) ? { ...line, values: undefined } : line,
   )
@@ -131,7 +139,7 @@ function rejectContradictions(kind: EntryKind | null, lines: Line[]): Line[] {
 /** Finds out whether the shop has lent or borrowed, if no label says it. */
 function findDirection(lines: Line[], { note, hasUnreadWords }: Values): Pick<Values, 'lendDir'> {
   if (lines.some(({ text }) => /\b(liya|took|taken)\b|لیا/i.test(text))) return { lendDir: 'in' }
-  // A note, "From: Ali" or "Jama: 5,000" (paid in) may mean that the other person gave the money.
-  const isUnclear = lines.some(({ field, text }) => field === 'paid' || /^from\b/i.test(text))
+  // A note, "From: Ali", "Ali ne" (by Ali) or "Jama: 5,000" (paid in) may mean that the other person gave the money.
+  const isUnclear = lines.some(({ field, text }) => field === 'paid' || /^from\b|\bne\b/i.test(text))
   return isUnclear || hasUnreadWords || note !== undefined ? {} : { lendDir: 'out' }
 }

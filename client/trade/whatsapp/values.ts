@@ -1,3 +1,4 @@
+import { addDays } from '../../../contract/days.ts'
 import { findAmount } from '../../../contract/typed/amounts.ts'
 import { parseDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
@@ -6,12 +7,14 @@ import { newPartyFromSearch } from '../../parties/newParty.ts'
 import type { Field } from './labels.ts'
 import type { EntryValues } from './message.ts'
 import {
-  allPaymentWords,
   detectCondition,
   detectPaymentWord,
   detectPtaStatus,
   findMobileNumber,
+  hasUnclearWords,
+  mentionsDebt,
   readRamStorage,
+  removeUdhaarWords,
 } from './words.ts'
 
 /* Reads the value behind a label. Other words may stand beside it: "54,000 only", "40,000 by cash". */
@@ -34,7 +37,8 @@ export function readValue(field: Exclude<Field, 'kind'>, value: string): Values 
   if (!reading) return
   const values = omitUndefined(reading)
   // An empty reading is understood: the IMEIs of a line are collected elsewhere.
-  return Object.keys(values).length || !Object.keys(reading).length ? values : undefined
+  if (Object.keys(reading).length && !Object.keys(values).length) return
+  return mentionsDebt(value) ? { ...values, hasUnreadWords: true } : values
 }
 
 /** What the name of a model says about the phone: "Samsung A54 8/256 used PTA". */
@@ -53,70 +57,79 @@ function parseAmount(value: string): number | undefined {
 
 /** Reads an amount with its payment method, such as "20 hazar online". Either of them may be missing. */
 function parseMoney(value: string) {
-  const amount = parseAmount(value)
   const words = findAmount(value)?.remainingText ?? value
   const paymentWord = detectPaymentWord(words)
-  const hasOtherWords = /[\p{L}\d]/u.test(words.replace(allPaymentWords, ''))
   return {
-    // The word in "45 hzr" may mean thousand.
-    amount: hasOtherWords && amount && amount < 1_000 ? undefined : amount,
+    amount: parseAmount(value),
     method: paymentWord === 'udhaar' ? undefined : paymentWord,
-    isUdhaar: paymentWord === 'udhaar',
-    hasOtherWords,
+    hasUnreadWords: hasUnclearWords(words) || undefined,
   }
 }
-
-/** Whether an amount is still to come: "30,000 kal dega" (he will pay tomorrow). */
-const isPromise = (value: string) => /\b(nahi|not|kal|dega)\b|نہیں|دے گا/i.test(value)
 
 /** Leaves out unclear prices of phones: dealers write 93 for 93,000. */
 const omitUnclearPrice = (price?: number) => (price && price < 1_000 ? undefined : price)
 
-/** Creates the function that reads an amount. In a len-den, the label also tells whether the shop has lent or borrowed. */
-const createAmountReader =
-  (name: 'price' | 'cost' | 'amount', lendDir?: 'in' | 'out') =>
+const createPriceReader =
+  (name: 'price' | 'cost') =>
   (value: string): Reading => {
-    const { amount, method, isUdhaar, hasOtherWords } = parseMoney(value)
+    const { amount, ...otherValues } = parseMoney(value)
+    const price = omitUnclearPrice(amount)
+    return price === undefined ? undefined : { [name]: price, ...otherValues }
+  }
+
+/** Creates the function that reads a payment. In a len-den, the label also tells whether the shop has lent or borrowed. */
+const createAmountReader =
+  (lendDir?: 'in' | 'out') =>
+  (value: string): Reading => {
+    const { amount, method, hasUnreadWords } = parseMoney(value)
     // People fill in both lines of a len-den: "Diya: 5,000", "Liya: 0".
     if (lendDir && amount === 0) return {}
-    const clearAmount = name === 'amount' ? amount : omitUnclearPrice(amount)
-    if (clearAmount === undefined || isPromise(value)) return
-    return { [name]: clearAmount, method, lendDir, hasUnreadWords: isUdhaar || hasOtherWords || undefined }
+    return amount === undefined || hasUnreadWords ? undefined : { amount, method, lendDir }
   }
+
+/** Matches a price behind the name of a model or person: "iPhone 12 93,000". The number in "Nokia 3300" is a model. */
+const pricePattern = /\d{5}|\d,\d{3}|\d\D+\d\d00\b|\d\s*(k|hazar|lakh)\b/i
 
 /** An IMEI may be followed by the two digits of its software version. More digits are another number. */
 const maxDigitsPerImei = 17
 
 const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> = {
   mobile(value) {
-    // Don't lose the price or the number of phones: "iPhone 12 93,000", "A15 x 5".
-    const hasAmount = /\d{5}|\d,\d{3}|\d\d00\b|\d\s*(k|hazar|lakh)\b|\d\w* x ?\d/i.test(value)
-    return hasAmount ? undefined : { mobile: value, hasUnreadWords: parseMoney(value).isUdhaar || undefined }
+    // Don't lose the price or the number of phones: "A15 x 5".
+    const isUnclear = pricePattern.test(value) || /\d\w* x ?\d/i.test(value)
+    return isUnclear ? undefined : { mobile: value }
   },
   imeis: (value) =>
     digitsOnly(value).length > findImeis(`IMEI ${value}`).length * maxDigitsPerImei ? undefined : {},
   person(value) {
-    const { name, phone, cnic, incompleteNumber } = newPartyFromSearch(value)
-    const hasUnreadWords = parseMoney(value).isUdhaar || undefined
-    return incompleteNumber ? undefined : { person: name, phone, cnic, hasUnreadWords }
+    const { name = '', phone, cnic, incompleteNumber } = newPartyFromSearch(value)
+    if (incompleteNumber || pricePattern.test(name)) return
+    // What follows the name may be about the payment: "Ali, agle hafte dega" (he will pay next week).
+    return { person: name || undefined, phone, cnic, hasUnreadWords: /[,،(]/.test(name) || undefined }
   },
   phone: (value) => ({ phone: isValidPhone(value) ? phoneForApi(value) : findMobileNumber(value) }),
   cnic: (value) => ({ cnic: value.replace(/[^\d-]/g, '') || undefined }),
-  price: createAmountReader('price'),
-  cost: createAmountReader('cost'),
-  amount: createAmountReader('amount'),
-  diya: createAmountReader('amount', 'out'),
-  liya: createAmountReader('amount', 'in'),
+  price: createPriceReader('price'),
+  cost: createPriceReader('cost'),
+  amount: createAmountReader(),
+  diya: createAmountReader('out'),
+  liya: createAmountReader('in'),
   asking: (value) => ({ asking: omitUnclearPrice(parseAmount(value)) }),
-  udhaar: (value) => ({ udhaar: parseMoney(value).amount }),
-  paid(value) {
-    const { amount, method, isUdhaar, hasOtherWords } = parseMoney(value)
-    if (isUdhaar && !/\d/.test(value)) return { paid: 0 }
-    // "Paid: cash" means the whole price. In "20,000 baqi kal", only the rest (baqi) is still to come.
-    const isUnclear = amount === undefined ? hasOtherWords : !isUdhaar && isPromise(value)
-    return isUnclear ? undefined : { paid: amount, method }
+  udhaar(value) {
+    const text = removeUdhaarWords(value)
+    // "Baqi: 14,000 cash" means that the rest (baqi) was paid as well.
+    return findAmount(text)?.remainingText ? undefined : { udhaar: parseAmount(text) }
   },
-  method: (value) => ({ method: parseMoney(value).method }),
+  paid(value) {
+    if (detectPaymentWord(value) === 'udhaar' && !/\d/.test(value)) return { paid: 0 }
+    const { amount, method, hasUnreadWords } = parseMoney(value)
+    // "Paid: cash" means the whole price.
+    return hasUnreadWords ? undefined : { paid: amount, method }
+  },
+  method(value) {
+    const { method, hasUnreadWords } = parseMoney(value)
+    return method && { method, hasUnreadWords }
+  },
   condition: (value) => ({ condition: detectCondition(value) }),
   pta: (value) => ({ pta: detectPtaStatus(value) }),
   battery: (value) => ({ battery: parseAmount(value) }),
@@ -125,12 +138,13 @@ const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> =
     storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value),
   }),
   due(value) {
-    const year = Number(localDate().slice(0, 4))
-    // "15 Feb" means the next 15 February.
-    const days = [value, `${value} ${year}`, `${value} ${year + 1}`].map(parseDay)
-    const due = days.find((day) => day && day > localDate())
-    // A day that is over is the date of the message.
-    return due || !days[0] ? { due } : {}
+    const today = localDate()
+    const year = Number(today.slice(0, 4))
+    // "15 Feb" means the next 15 February. Only a day of the last three months is over: "30 Dec" on 2 January.
+    const days = [year - 1, year, year + 1].map((nextYear) => parseDay(`${value} ${nextYear}`))
+    const due = parseDay(value) ?? days.find((day) => day && day > addDays(today, -90))
+    // A day that isn't to come is the date of the message.
+    return due && due <= today ? {} : { due }
   },
   // "By: easypaisa" says how the bill was paid.
   by: (value) => ({ by: detectPaymentWord(value) ? undefined : value }),

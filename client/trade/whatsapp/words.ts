@@ -11,7 +11,8 @@ const createDetector =
 
 const kindPatterns: Record<EntryKind, RegExp> = {
   lending: /len\s*-?\s*den|lending|qarz|قرض|لین\s*دین/i,
-  purchase: /purchased?|bought|\bbuy\b|khare?ed[ae]?|kharida|خریدا?/i,
+  // "Kharidar" (buyer) is a word of sales.
+  purchase: /purchased?|bought|\bbuy\b|khare?ed(?!ar)[ae]?|kharida(?!r)|خرید(?!ار)ا?/i,
   sale: /\b(sale|sold|sell)\b|bech[ai]|farokht|فروخت/i,
   received: /(payment\s*)?(received|recieved|w[au]sool|mile\b|aaye|وصول)/i,
   // These words must come first: "Ali paid 5,000" means that the shop has received the money.
@@ -32,12 +33,20 @@ const paymentPatterns: Record<EntryMethod | 'udhaar', RegExp> = {
   cash: /cash|naqa?d|نقد/i,
 }
 export const detectPaymentWord = createDetector(paymentPatterns)
-export const allPaymentWords = new RegExp(
-  Object.values(paymentPatterns)
-    .map(({ source }) => source)
-    .join('|'),
-  'gi',
-)
+
+const { udhaar: udhaarPattern, ...methodPatterns } = paymentPatterns
+const harmlessPatterns = [
+  ...Object.values(methodPatterns),
+  /\b(only|sirf|total|full|final|by|in|hand|se|abhi|diye|advance|received|wasool)\b/,
+]
+const harmlessWords = new RegExp(harmlessPatterns.map(({ source }) => source).join('|'), 'gi')
+
+/** Whether words beside an amount may change its meaning: "agle hafte" (next week), "baqi" (still to be paid), "HBL". */
+export const hasUnclearWords = (words: string) => /[\p{L}\d]/u.test(words.replace(harmlessWords, ''))
+export const removeUdhaarWords = (text: string) => text.replace(udhaarPattern, '')
+
+/** Whether a text may speak of money that is still to come: "Ali udhaar", "iPhone 12 (paise kal)" (money tomorrow). */
+export const mentionsDebt = (text: string) => udhaarPattern.test(text) || /\bpaise\b/i.test(text)
 
 export const detectCondition = createDetector<DeviceCondition>({
   open_box: /open\s*box/i,
