@@ -121,16 +121,10 @@ interface DebtChange {
  */
 export async function changeDebt(tx: Transaction, asker: Asker, documentId: string, change: DebtChange) {
   const { difference_paisa = 0, due_date } = change
-  const { shop } = asker
-  const { party_id, direction, credit_paisa } = await tx.one<Debt & { direction: Direction }>(sql`
+  const { party_id, credit_paisa } = await tx.one<Debt>(sql`
     update debt set amount_paisa = amount_paisa + ${difference_paisa}, due_date = ${due_date === undefined ? sql`due_date` : due_date}
-    where shop_id = ${shop} and document_id = ${documentId} returning party_id, direction, credit_paisa`)
+    where shop_id = ${asker.shop} and document_id = ${documentId} returning party_id, credit_paisa`)
   if (!difference_paisa) return
-  if (direction === 'out' && credit_paisa) {
-    // If the shop owes less for a phone that had paid the seller's bill, the bill is owed again.
-    const hasPaidBillSql = sql`credit_id = ${documentId} and debit_id not in (select id from payment where shop_id = ${shop} and party_id = ${party_id})`
-    await takeBackSettlements(tx, shop, credit_paisa, hasPaidBillSql)
-  }
   await settleChange(tx, asker, party_id, credit_paisa ? documentId : undefined)
 }
 

@@ -14,7 +14,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
-import { changeDebt, laterPayments, moveDebt } from '../../money/debts.ts'
+import { findDebt, laterPayments, moveDebt, replaceDebt } from '../../money/debts.ts'
 import { correctIdCheckSeller } from '../../stock/id-check/seller.ts'
 import { applyUnitEvents, type UnitEvent } from '../../stock/moves.ts'
 import { describeUnitState, formatUnitName, listUnits, readUnit, type Unit } from '../../stock/units.ts'
@@ -188,7 +188,7 @@ async function correctPaidAmount(
     throw new Refusal('paid_above_total', { total: formatRupees(bill.most_paisa) })
 
   const journalLines = await changePaid(tx, asker, bill, difference, { payment })
-  await changeDebt(tx, asker, id, { difference_paisa: -difference, ...(due_date && { due_date }) })
+  await correctDebt(tx, asker, bill, -difference, due_date)
   await bookCorrection(tx, asker, bill, {
     data: { field: 'paid', from: toRupees(bill.paid_paisa), to: paid_now, reason },
     amount_paisa: -difference,
@@ -236,12 +236,31 @@ async function correctPrice(
   const journalLines = [debit({ unit: unit.id }, difference), credit(khataAccount(bill.party_id), difference)]
   if (mode === 'paid')
     journalLines.push(...(await changePaid(tx, asker, bill, difference, { account: bill.cash_account_id })))
-  else await changeDebt(tx, asker, bill.id, { difference_paisa: difference })
+  else await correctDebt(tx, asker, bill, difference)
   await bookCorrection(tx, asker, bill, {
     data: { field: 'cost', from: toRupees(line.price), to: cost, reason },
     amount_paisa: -difference,
     units: [{ unit, changes: { cost_paisa: unit.cost_paisa + difference } }],
     journalLines,
+  })
+}
+
+/** As after an edit, what the bill no longer needs of the seller's other debts and payments is free again. */
+async function correctDebt(
+  tx: Transaction,
+  asker: Asker,
+  { id, no, party_id, day }: PurchaseBill,
+  difference: Paisa,
+  due_date?: Day | null,
+) {
+  const debt = (await findDebt(tx, asker.shop, id))!
+  await replaceDebt(tx, asker, id, {
+    type: 'purchase',
+    document: { id, no },
+    party: party_id,
+    day,
+    amount_paisa: debt.amount_paisa + difference,
+    due_date: due_date ?? debt.due_date,
   })
 }
 

@@ -349,7 +349,7 @@ test('a phone that had paid a bill and goes back to its seller is asked for, unt
   const ali = await addParty(owner, 'Ali')
   const bought = await buy(owner, { party_id: ali.id, devices: [await phoneLine(4_000)], paid: 0 })
   const misc = [{ description: 'Thing', qty: 1, unit_price: 4_500 }]
-  await sell(owner, { party_id: ali.id, misc, paid: 500, from_khata: 4_000 })
+  const sale = await sell(owner, { party_id: ali.id, misc, paid: 500, from_khata: 4_000 })
   const reason = 'Typed wrong'
   const unpaid: number[] = []
   const check = async () => {
@@ -367,6 +367,8 @@ test('a phone that had paid a bill and goes back to its seller is asked for, unt
   await expectOk(owner.post(`/returns/${back.id}/void`, { reason }))
   await check()
   expect(unpaid).toEqual([0, 1_000, 4_000, 1_000])
+  // The phone pays the bill again, as it did before the return.
+  expect((await owner.get(`/sales/${sale.id}`)).body.balance_due).toBe(1_000)
 })
 
 test('what he returns of a bill that his phone had paid pays his other bill, while the shop has his phone', async () => {
