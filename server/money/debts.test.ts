@@ -189,6 +189,32 @@ test('a bill knows what paid it later; given to another party it frees that mone
   expect((await sana.pay('in', 10_000)).unallocated).toBe(0)
 })
 
+const asked = async ({ id }: Person): Promise<number> => {
+  const reminders: { party_id: string; due: number }[] = (await shop.owner.get('/notifications/reminders'))
+    .body
+  return reminders.find(({ party_id }) => party_id === id)?.due ?? 0
+}
+
+test('who pays a part of what he is asked for is asked for the rest, beside a bill that his old phone covers', async () => {
+  const ali = await meet()
+  await addDocument(shop, 'invoice', ali.id, 3_000, addDays(shopDay(new Date()), 9))
+  await addDocument(shop, 'purchase', ali.id, 3_000)
+  await addDocument(shop, 'invoice', ali.id, 2_000)
+  expect(await asked(ali)).toBe(2_000)
+  await ali.pay('in', 600)
+  expect(await asked(ali)).toBe(1_400)
+})
+
+test('a loan stays open until the borrower brings it back, whatever he sells to the shop and buys there', async () => {
+  const ali = await meet()
+  await addDocument(shop, 'purchase', ali.id, 100_000)
+  await ali.pay('out', 20_000, lending)
+  await addDocument(shop, 'invoice', ali.id, 500)
+  expect((await ali.lending()).lending).toBe(20_000)
+  await ali.pay('in', 5_000)
+  expect((await ali.lending()).lending).toBe(15_000)
+})
+
 test.each([
   { rule: 'by value, to the paisa', due: 100, values: [150, 150, 150], meant: [], shares: [33, 33, 34] },
   { rule: 'in whole rupees', due: 1000, values: [500, 500, 500], meant: [], shares: [300, 300, 400] },

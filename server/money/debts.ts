@@ -40,8 +40,7 @@ export async function createDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
   if (!debt.amount_paisa) return
   await settleChange(tx, asker, debt.party)
   // An old balance waits for "Adjust", because a user can enter it long after the money that is meant for it.
-  if (debt.type !== 'opening_balance')
-    await payFromKhata(tx, asker, debt.party, debt.document.id, { isNew: true })
+  if (debt.type !== 'opening_balance') await payFromKhata(tx, asker, debt.party, debt.document.id)
 }
 
 /** Saves a debt without paying it from the khata. `payments.ts` decides itself what a payment pays. */

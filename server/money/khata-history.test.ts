@@ -109,12 +109,16 @@ test('whatever is entered, edited and deleted, nobody is asked for what he does 
       const after = await read()
       // Whoever gets his own loan back has promised nothing.
       const isForLater = deed.isForLater && before.lending >= 0
+      // Other money covers a new bill first, and then no longer the loan that it had covered.
+      const coveredLoan = Math.max(0, before.lending - before.due)
       const told = `${story.join('\n')}\n${JSON.stringify({ before, after }, null, 1)}`
       expect(after.balance, told).toBe(before.balance + deed.change)
       expect(after.due, told).toBeLessThanOrEqual(Math.max(0, after.balance))
       if (deed.isPayment) expect(after.due, told).toBe(Math.max(0, before.due + deed.change))
       else
-        expect(after.due, told).toBeLessThanOrEqual(before.due + (isForLater ? 0 : Math.max(0, deed.change)))
+        expect(after.due, told).toBeLessThanOrEqual(
+          before.due + Math.max(0, isForLater ? Math.min(deed.change, coveredLoan) : deed.change),
+        )
       const old = random() < 0.3 ? deed : random() < 0.2 && deeds.length ? pick(deeds) : undefined
       if (!old) {
         deeds.push(deed)

@@ -14,7 +14,7 @@ export async function listLeftToPay(tx: Transaction, shop: string, filter: Sql):
     from (
       select document_id, due_paisa, case direction when 'in' then balance_paisa else -balance_paisa end - coalesce(lent_paisa, 0) as owed_paisa,
         sum(due_paisa) over (
-          partition by party_id, direction order by document_type = 'opening_balance', day desc, created_at desc, document_id
+          partition by party_id, direction order by document_type = 'opening_balance', day desc, created_at desc, document_id desc
         ) - due_paisa as newer_paisa
       from debt join (select id as party_id, balance_paisa from party where shop_id = ${shop}) party using (party_id)
       left join (

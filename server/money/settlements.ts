@@ -96,13 +96,7 @@ export async function takeBackUsedCredits(tx: Transaction, shop: string, partyId
  * the customer. Len-den stays apart, and the other open debts keep their part. `Party.bills_balance` tells the counter how much
  * there is.
  */
-export async function payFromKhata(
-  tx: Transaction,
-  asker: Asker,
-  partyId: string,
-  documentId: string,
-  { isNew = false } = {},
-) {
+export async function payFromKhata(tx: Transaction, asker: Asker, partyId: string, documentId: string) {
   const openDebts = await listOpenDebts(tx, asker.shop, partyId)
   const paidDebts = openDebts.filter(({ id }) => id === documentId)
   const [document] = paidDebts
@@ -110,24 +104,16 @@ export async function payFromKhata(
   const otherDebts = openDebts.filter(
     (debt) => debt.direction === document.direction && debt.id !== documentId,
   )
-  // A new document comes after older len-den that is due. Otherwise that would be asked for now, because the party owes more.
-  const olderLendings = otherDebts.filter(
-    (debt) => isNew && debt.type === 'lending' && isAskedOn(asker.day)(debt),
-  )
-  const reservedPaisa = sumPaisa(otherDebts) - sumPaisa(olderLendings)
   // The shop pays for what it buys in money, also if the seller owes it a bill. "Adjust" sets the two against each other.
   const isPaidInMoney = document.direction === 'out' && !document.is_credit
   const payingDebts = openDebts.filter(
     (debt) =>
       debt.direction !== document.direction &&
-      canPayOthers(debt, asker.day) &&
+      debt.type !== 'lending' &&
+      isDue(debt, asker.day) &&
       !(isPaidInMoney && isDocument(debt) && !debt.is_credit),
   )
-  const settlements = settle(
-    [...olderLendings, ...paidDebts],
-    payingDebts,
-    sumPaisa(payingDebts) - reservedPaisa,
-  )
+  const settlements = settle(paidDebts, payingDebts, sumPaisa(payingDebts) - sumPaisa(otherDebts))
   await saveSettlements(
     tx,
     asker,
@@ -141,9 +127,6 @@ const sumPaisa = (debts: OpenDebt[]): Paisa => sumOf(debts, ({ paisa }) => paisa
 /** The party needn't pay before the day for which it has promised to. The shop can. */
 const isDue = (debt: OpenDebt, day: Day) => debt.direction === 'out' || isAskedOn(day)(debt)
 
-/** Len-den stays apart. */
-const canPayOthers = (debt: OpenDebt, day: Day) => debt.type !== 'lending' && isDue(debt, day)
-
 /** A part of a payment that is meant for one document, or for one phone on it. */
 export interface ChosenDebt {
   document_id: string
@@ -152,8 +135,8 @@ export interface ChosenDebt {
 }
 
 /**
- * Pays debts with a payment. `chosenDebts`: what the money is for. Absent: it pays what is due. Returns what the payment has paid,
- * and what is left of it.
+ * Pays debts with a payment. `chosenDebts`: what the money is for. Absent: what is due, and then what is promised for later. Returns
+ * what the payment has paid, and what is left of it.
  */
 export async function payWithPayment(
   tx: Transaction,
@@ -167,14 +150,14 @@ export async function payWithPayment(
   if (!payment) return { settlements: [], rest: 0 }
   const settlements = chosenDebts
     ? payChosenDebts(openDebts, payment, chosenDebts)
-    : payWhatIsDue(openDebts, payment, asker.day)
+    : payOldestFirst(openDebts, payment, asker.day)
   await saveSettlements(
     tx,
     asker,
     partyId,
     settlements.map((part) => ({ made_by: paymentId, ...part })),
   )
-  return { settlements: settlements.filter(({ paying }) => paying === payment), rest: payment.paisa }
+  return { settlements, rest: payment.paisa }
 }
 
 /** No chosen debts: the money is for no bill, so it pays repairs, labs' charges and credits. */
@@ -193,33 +176,31 @@ function payChosenDebts(openDebts: OpenDebt[], payment: OpenDebt, chosenDebts: C
 const isNoBill = ({ type, is_credit }: OpenDebt) =>
   is_credit || !['opening_balance', 'invoice', 'purchase', 'lending'].includes(type)
 
-function payWhatIsDue(openDebts: OpenDebt[], payment: OpenDebt, day: Day): Settlement[] {
+/**
+ * Pays first what is left to pay, and then what other money on the khata covers already. So the payer isn't asked again for what he
+ * has paid.
+ */
+function payOldestFirst(openDebts: OpenDebt[], payment: OpenDebt, day: Day): Settlement[] {
   const isNewer = (debt: OpenDebt) => openDebts.indexOf(debt) > openDebts.indexOf(payment)
-  const owedDebts = sortForPayment(
-    openDebts.filter(({ direction }) => direction !== payment.direction),
+  const isLending = ({ type }: OpenDebt) => type === 'lending'
+  const owedDebts = openDebts.filter(({ direction }) => direction !== payment.direction)
+  if (isLending(payment)) return settle(sortForPayment(owedDebts.filter(isLending), day), [payment])
+
+  // `left-to-pay.ts` covers the documents in the same order.
+  const isBill = (debt: OpenDebt) => isDocument(debt) && !debt.is_credit
+  const coveredParts = settle(
+    owedDebts.filter((debt) => !isLending(debt)).toSorted((a, b) => Number(isBill(a)) - Number(isBill(b))),
+    openDebts.filter((debt) => debt.direction === payment.direction && debt !== payment),
+  )
+  // Money from before a loan doesn't pay the loan back.
+  const payableDebts = sortForPayment(
+    owedDebts.filter((debt) => !isLending(debt) || !isNewer(debt)),
     day,
   )
-  const otherMoney = openDebts.filter((debt) => debt.direction === payment.direction && debt !== payment)
-  const isLending = ({ type }: OpenDebt) => type === 'lending'
-  if (isLending(payment)) return settle(owedDebts.filter(isLending), [payment])
-
-  // Money from before a loan doesn't pay the loan back.
-  const payableDebts = owedDebts.filter((debt) => !isLending(debt) || !isNewer(debt))
-  // Len-den from the payer covers his oldest bills, so he isn't asked for them. The payment pays them last.
-  const coveredParts = settle(
-    openDebts.filter(isDocument).filter((debt) => owedDebts.includes(debt)),
-    otherMoney.filter(isLending),
-  )
-  const uncoveredParts = settle(payableDebts, [payment])
+  const leftParts = settle(payableDebts, [payment])
   for (const { paid, amount_paisa } of coveredParts) paid.paisa += amount_paisa
-  const paidParts = [...uncoveredParts, ...settle(payableDebts, [payment])]
-  // If what the other side owes the payer covers the rest of what is due, he has paid all that he was asked for. So settle it.
-  const dueDebts = payableDebts.filter((debt) => isDue(debt, day))
-  const coveringDebts = otherMoney.filter((debt) => canPayOthers(debt, day))
-  const isAllPaid = sumPaisa(dueDebts) <= sumPaisa(coveringDebts)
-  return [
+  return [...leftParts, ...settle(payableDebts, [payment])].map((part) =>
     // Money that was there before a bill has paid it from the khata, and doesn't prevent its deletion.
-    ...paidParts.map((part) => (isNewer(part.paid) ? { ...part, made_by: part.paid.id } : part)),
-    ...(isAllPaid ? settle(dueDebts, coveringDebts) : []),
-  ]
+    isNewer(part.paid) ? { ...part, made_by: part.paid.id } : part,
+  )
 }
