@@ -215,6 +215,16 @@ test('a loan stays open until the borrower brings it back, whatever he sells to 
   expect((await ali.lending()).lending).toBe(15_000)
 })
 
+test('what had paid an old balance pays it again when it is corrected, and not a bill that is promised for later', async () => {
+  const ali = await meet()
+  const old = await ali.owes(5_500)
+  await addDocument(shop, 'invoice', ali.id, 3_000, addDays(shopDay(new Date()), 9))
+  await ali.pay('in', 2_000)
+  await undo(old)
+  await ali.owes(5_000)
+  expect(await asked(ali)).toBe(3_000)
+})
+
 test.each([
   { rule: 'by value, to the paisa', due: 100, values: [150, 150, 150], meant: [], shares: [33, 33, 34] },
   { rule: 'in whole rupees', due: 1000, values: [500, 500, 500], meant: [], shares: [300, 300, 400] },

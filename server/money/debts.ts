@@ -142,7 +142,10 @@ export async function moveDebt(tx: Transaction, asker: Asker, documentId: string
   await settleChange(tx, asker, newPartyId, documentId)
 }
 
-/** Deletes the debt of a voided document, if there is one. What had paid it is free again. */
+/**
+ * Deletes the debt of a voided document, if there is one. What had paid it pays what is due. The rest is free again, and not used
+ * for what is promised for later, because the document may be entered again.
+ */
 export async function deleteDebt(tx: Transaction, asker: Asker, documentId: string) {
   const paymentIds = await tx.list<{ id: string }>(sql`
     select payment.id from settlement join payment on payment.shop_id = settlement.shop_id and payment.id = made_by
@@ -159,7 +162,7 @@ export async function deleteDebt(tx: Transaction, asker: Asker, documentId: stri
   // If the bill was paid in full at the counter, the khata hasn't changed.
   if (!debt?.has_moved) return
   await settleChange(tx, asker, debt.party_id)
-  for (const { id } of paymentIds) await payWithPayment(tx, asker, debt.party_id, id)
+  for (const { id } of paymentIds) await payWithPayment(tx, asker, debt.party_id, id, 'due')
 }
 
 interface Debt {

@@ -135,22 +135,24 @@ export interface ChosenDebt {
 }
 
 /**
- * Pays debts with a payment. `chosenDebts`: what the money is for. Absent: what is due, and then what is promised for later. Returns
- * what the payment has paid, and what is left of it.
+ * Pays debts with a payment. `chosenDebts`: what the money is for. `due`: what is due today. Absent: what is due, and then what is
+ * promised for later. Returns what the payment has paid, and what is left of it.
  */
 export async function payWithPayment(
   tx: Transaction,
   asker: Asker,
   partyId: string,
   paymentId: string,
-  chosenDebts?: ChosenDebt[],
+  chosenDebts?: ChosenDebt[] | 'due',
 ) {
   const openDebts = await listOpenDebts(tx, asker.shop, partyId)
   const payment = openDebts.find(({ id }) => id === paymentId)
   if (!payment) return { settlements: [], rest: 0 }
-  const settlements = chosenDebts
+  const settlements = Array.isArray(chosenDebts)
     ? payChosenDebts(openDebts, payment, chosenDebts)
-    : payOldestFirst(openDebts, payment, asker.day)
+    : payOldestFirst(openDebts, payment, asker.day).filter(
+        ({ paid }) => !chosenDebts || isDue(paid, asker.day),
+      )
   await saveSettlements(
     tx,
     asker,
