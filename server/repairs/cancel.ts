@@ -63,12 +63,12 @@ async function listRepairBlockers(tx: Transaction, shop: string, repair: Repair)
     -- repair was reopened, that money is still with the customer.
     select 'later_payment', no, null, rupees(payment.amount_paisa), '/payments?id=' || payment.id
     from payment join debt on debt.shop_id = payment.shop_id and document_id = payment.id
-    where payment.shop_id = ${shop} and payment.party_id = ${repair.party_id} and (
+    where payment.shop_id = ${shop} and payment.party_id = ${repair.party_id} and payment.direction = 'out' and (
       exists (
         select from settlement
         where shop_id = ${shop} and ${repair.id} in (debit_id, credit_id) and payment.id in (debit_id, credit_id)
       )
-      or not is_lending and payment.direction = 'out' and due_paisa > 0 and ${repair.status !== 'returned_unrepaired'} and exists (
+      or not is_lending and due_paisa > 0 and ${repair.status !== 'returned_unrepaired'} and exists (
         select from repair_log where shop_id = ${shop} and job_id = ${repair.id} and to_status in ('delivered', 'returned_unrepaired')
       )
     )`)

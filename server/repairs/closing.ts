@@ -10,7 +10,7 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { saveSecurityEvents } from '../core/security-events.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { checkStateToken } from '../core/state-tokens.ts'
-import { createDebt } from '../money/debts.ts'
+import { replaceDebt } from '../money/debts.ts'
 import { addDeviceEvent } from '../stock/changes/events.ts'
 import { readDevice } from '../stock/devices.ts'
 import { applyUnitEvents, listMovedUnits } from '../stock/moves.ts'
@@ -163,7 +163,8 @@ async function postRepairClosing(
     credit('suspense', repair.lab_charges_paisa),
     ...stockAndCashLines,
   ])
-  await createDebt(tx, asker, {
+  // A reopened repair has a debt already.
+  await replaceDebt(tx, asker, repair.id, {
     type: 'repair',
     document: repair,
     party: customerId,

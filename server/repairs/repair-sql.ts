@@ -41,7 +41,7 @@ export const labChargesSql = sql`(
 /** Repairs with their customer and, once they are closed, their debt. */
 export const repairsWithKhata = sql`repair_job
   left join party on party.shop_id = repair_job.shop_id and party.id = repair_job.party_id
-  left join debt on debt.shop_id = repair_job.shop_id and debt.document_id = repair_job.id`
+  left join debt on debt.shop_id = repair_job.shop_id and debt.document_id = repair_job.id and closed_on is not null`
 
 /** SQL for everything that was paid for a repair. The query must read from `repairsWithKhata`. */
 export const totalPaidSql = sql`case when repair_job.status = 'cancelled' then 0

@@ -183,6 +183,23 @@ test('an old balance in his favour pays his repair, and neither stays open', asy
   await checkBooks(id)
 })
 
+test('what he had paid for a reopened repair pays it again, and not what he has promised for later', async () => {
+  const { id, owner, zain, take, pay } = await openDesk()
+  const misc = [{ description: 'Phone', qty: 1, unit_price: 3_000 }]
+  await sell(owner, { party_id: zain.id, misc, paid: 0, due_date: addDays(shopDay(new Date()), 9) })
+  const job = await take()
+  await job.bill(1_000)
+  await job.become('repaired')
+  await expectOk(job.post('deliver'))
+  await pay(zain, 'in', 1_000)
+  await expectOk(job.post('reopen', { reason: 'Typed wrong' }))
+  expect(await job.read()).toMatchObject({ paid: 0, due: 0, credit: 0 })
+  await expectOk(job.post('deliver'))
+  expect(await job.read()).toMatchObject({ paid: 1_000, due: 0 })
+  expect((await owner.get('/notifications/reminders')).body).toMatchObject([{ balance: 3_000, due: 0 }])
+  await checkBooks(id)
+})
+
 test('money that he has lent to the shop pays no repair, so he is asked for the whole bill', async () => {
   const { id, owner, zain, take } = await openDesk()
   await expectOk(

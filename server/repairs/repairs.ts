@@ -1,6 +1,7 @@
 import type { Day } from '../../contract/days.ts'
 import { toRupees } from '../../contract/money.ts'
 import type { RepairJob, RepairRow } from '../../contract/repairs/repairs.ts'
+import { repairStage } from '../../contract/repairs/values.ts'
 import { normalizeGoodsText, rankMatch } from '../../contract/search.ts'
 import { matchesGoodsSearchSql, searchWithSpellingCorrection } from '../catalogue/goods-search.ts'
 import { emptySql, firstOrNotFound, listViaJson, sql, type Transaction } from '../core/database/database.ts'
@@ -128,7 +129,7 @@ export async function listRepairDetails(tx: Transaction, shopAndDay: ShopAndDay,
       ...repair,
       handed_back: repair.paid,
       at_lab: repair.trips.find(({ status }) => status === 'at_lab') ?? null,
-      due: toRupees(leftToPayByRepair.get(repair.id) ?? 0),
+      due: repairStage(repair.status) === 'given' ? toRupees(leftToPayByRepair.get(repair.id) ?? 0) : 0,
     }),
   )
 }
