@@ -165,6 +165,17 @@ export async function deleteDebt(tx: Transaction, asker: Asker, documentId: stri
   for (const { id } of paymentIds) await payWithPayment(tx, asker, debt.party_id, id, 'due')
 }
 
+/**
+ * Takes back what a document owes until it is completed again. What was paid for it stays as a credit, and pays it again then. What
+ * the khata had paid is free.
+ */
+export async function reopenDebt(tx: Transaction, asker: Asker, documentId: string) {
+  await tx.run(sql`delete from settlement where shop_id = ${asker.shop} and made_by = ${documentId}`)
+  const debt = await findDebt(tx, asker.shop, documentId)
+  if (debt?.settled_paisa) await changeDebt(tx, asker, documentId, { difference_paisa: -debt.amount_paisa })
+  else await deleteDebt(tx, asker, documentId)
+}
+
 interface Debt {
   party_id: string
   amount_paisa: Paisa

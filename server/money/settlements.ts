@@ -150,9 +150,7 @@ export async function payWithPayment(
   if (!payment) return { settlements: [], rest: 0 }
   const settlements = Array.isArray(chosenDebts)
     ? payChosenDebts(openDebts, payment, chosenDebts)
-    : payOldestFirst(openDebts, payment, asker.day).filter(
-        ({ paid }) => !chosenDebts || isDue(paid, asker.day),
-      )
+    : payOldestFirst(openDebts, payment, asker.day, chosenDebts === 'due')
   await saveSettlements(
     tx,
     asker,
@@ -182,7 +180,7 @@ const isNoBill = ({ type, is_credit }: OpenDebt) =>
  * Pays first what is left to pay, and then what other money on the khata covers already. So the payer isn't asked again for what he
  * has paid.
  */
-function payOldestFirst(openDebts: OpenDebt[], payment: OpenDebt, day: Day): Settlement[] {
+function payOldestFirst(openDebts: OpenDebt[], payment: OpenDebt, day: Day, onlyDue: boolean): Settlement[] {
   const isNewer = (debt: OpenDebt) => openDebts.indexOf(debt) > openDebts.indexOf(payment)
   const isLending = ({ type }: OpenDebt) => type === 'lending'
   const owedDebts = openDebts.filter(({ direction }) => direction !== payment.direction)
@@ -196,7 +194,7 @@ function payOldestFirst(openDebts: OpenDebt[], payment: OpenDebt, day: Day): Set
   )
   // Money from before a loan doesn't pay the loan back.
   const payableDebts = sortForPayment(
-    owedDebts.filter((debt) => !isLending(debt) || !isNewer(debt)),
+    owedDebts.filter((debt) => (!isLending(debt) || !isNewer(debt)) && (!onlyDue || isDue(debt, day))),
     day,
   )
   const leftParts = settle(payableDebts, [payment])

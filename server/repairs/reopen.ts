@@ -4,7 +4,7 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
-import { changeDebt, findDebt } from '../money/debts.ts'
+import { reopenDebt } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import { describeRepair, type Repair, readRepair, setRepairStatus } from './progress.ts'
 
@@ -28,9 +28,7 @@ async function reopenRepair(
   await undoItemMoves(tx, asker, id, reversal)
   await undoUnitMoves(tx, asker, id, reversal, 'repair_returned')
   await reverseEntries(tx, asker, id, reversal, closingEntriesSql(repair))
-  // What was paid for the repair stays on it as a credit, and pays it again when the phone is given back.
-  const debt = await findDebt(tx, shop, id)
-  if (debt) await changeDebt(tx, asker, id, { difference_paisa: -debt.amount_paisa })
+  await reopenDebt(tx, asker, id)
   await tx.run(
     sql`update repair_part set cost_paisa = null where shop_id = ${shop} and job_id = ${id} and cost_paisa is not null`,
   )
