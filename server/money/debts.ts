@@ -7,7 +7,13 @@ import type { Asker } from '../core/http/requests.ts'
 import { cancelOutdatedMessages } from '../core/messages.ts'
 import { shopDaySql } from '../core/periods.ts'
 import type { DebtType } from './open-debts.ts'
-import { payFromKhata, payWithPayment, takeBackSettlements, takeBackUsedCredits } from './settlements.ts'
+import {
+  payFromKhata,
+  payWithPayment,
+  settleLendings,
+  takeBackSettlements,
+  takeBackUsedCredits,
+} from './settlements.ts'
 
 /*
  * Debts: what is owed on each document. Whoever posts a document to a khata must also change its debt here, because a khata's
@@ -59,6 +65,7 @@ export const insertDebt = (
 export async function settleChange(tx: Transaction, asker: Asker, partyId: string, changedId?: string) {
   await cancelOutdatedMessages(tx, asker.shop, partyId)
   await takeBackUsedCredits(tx, asker.shop, partyId)
+  await settleLendings(tx, asker, partyId)
   if (changedId) await payFromKhata(tx, asker, partyId, changedId)
 }
 

@@ -91,6 +91,21 @@ export async function takeBackUsedCredits(tx: Transaction, shop: string, partyId
   await takeBackUsedCredits(tx, shop, partyId)
 }
 
+/** Pays back len-den with len-den in the other direction, also with what a deleted or changed entry has left open. */
+export async function settleLendings(tx: Transaction, asker: Asker, partyId: string) {
+  const openDebts = await listOpenDebts(tx, asker.shop, partyId)
+  const listLendings = (direction: Direction) =>
+    sortForPayment(
+      openDebts.filter((debt) => debt.type === 'lending' && debt.direction === direction),
+      asker.day,
+    )
+  const settlements = settle(listLendings('in'), listLendings('out')).map((part) => {
+    const isPaidLater = openDebts.indexOf(part.paid) > openDebts.indexOf(part.paying)
+    return { ...part, made_by: isPaidLater ? part.paid.id : part.paying.id }
+  })
+  await saveSettlements(tx, asker, partyId, settlements)
+}
+
 /**
  * Pays a new or changed document with what the other side owes already, such as an advance, or a phone that the shop bought from
  * the customer. Len-den stays apart, and the other open debts keep their part. `Party.bills_balance` tells the counter how much
@@ -147,7 +162,8 @@ export async function payWithPayment(
 ) {
   const openDebts = await listOpenDebts(tx, asker.shop, partyId)
   const payment = openDebts.find(({ id }) => id === paymentId)
-  if (!payment) return { settlements: [], rest: 0 }
+  // `settleLendings` pays with len-den.
+  if (!payment || payment.type === 'lending') return { settlements: [], rest: payment?.paisa ?? 0 }
   const settlements = Array.isArray(chosenDebts)
     ? payChosenDebts(openDebts, payment, chosenDebts)
     : payOldestFirst(openDebts, payment, asker.day, chosenDebts === 'due')
@@ -184,8 +200,6 @@ function payOldestFirst(openDebts: OpenDebt[], payment: OpenDebt, day: Day, only
   const isNewer = (debt: OpenDebt) => openDebts.indexOf(debt) > openDebts.indexOf(payment)
   const isLending = ({ type }: OpenDebt) => type === 'lending'
   const owedDebts = openDebts.filter(({ direction }) => direction !== payment.direction)
-  if (isLending(payment)) return settle(sortForPayment(owedDebts.filter(isLending), day), [payment])
-
   // `left-to-pay.ts` covers the documents in the same order.
   const isBill = (debt: OpenDebt) => isDocument(debt) && !debt.is_credit
   const coveredParts = settle(
