@@ -44,7 +44,6 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   await page.goBack()
   await waitForTotal('Rs. 45,000')
   await counter.write('counter.soldFor', '44000')
-  await counter.write('counter.paidNowOpt', '44000')
   await tap('sale.complete')
   await tap('confirm.go')
   await page.getByText(say('sale.created')).waitFor()
