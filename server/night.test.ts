@@ -21,7 +21,7 @@ afterAll(async () => {
 async function openServer() {
   const { database } = await openTestApp({ DATA_DIR: data, MESSAGE_GATEWAY_URL: gateway.url })
   // A running server repeats every few minutes that it has a gateway.
-  await database.transaction((tx) => tx.run(sql`update message_channel set declared_at = 'infinity'`))
+  await database.transaction((tx) => tx.run(sql`update message_channel set last_reported_at = 'infinity'`))
 }
 
 /** What the gateway takes at that moment, by a word or two of each message. */

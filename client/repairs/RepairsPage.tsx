@@ -153,7 +153,7 @@ function RepairListRow({ repair, mayDelete }: { repair: RepairRow; mayDelete: bo
         <>
           <Facts>
             <bdi>{repair.party_name ?? pick('repair.ownStock')}</bdi>
-            {repair.party_known_by && <bdi>{repair.party_known_by}</bdi>}
+            {repair.party_phone_or_city && <bdi>{repair.party_phone_or_city}</bdi>}
             <LtrText>{no}</LtrText>
             {promised_at && <PromisedDay {...repair} />}
           </Facts>

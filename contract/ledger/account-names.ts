@@ -35,8 +35,8 @@ export const translateLoggedName = ({ action, entity }: { action: string; entity
 /**
  * Returns the name in a row of the owner's security list, in English and Urdu. Only the names of money accounts are translated.
  */
-export function translateSecurityLabel({ kind, label, link, logged }: SecurityEvent) {
-  if (logged) return translateLoggedName(logged, label)
+export function translateSecurityLabel({ kind, label, link, log_entry }: SecurityEvent) {
+  if (log_entry) return translateLoggedName(log_entry, label)
   const isAccountName = !link && ['transfer', 'opening_balance', 'reversal'].includes(kind)
   return isAccountName ? translateAccountName(label) : { en: label, ur: label }
 }

@@ -102,8 +102,8 @@ export const Payment = strictObject({
   no: z.string(),
   party_id: z.string(),
   party_name: z.string(),
-  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
-  party_known_by: z.string().nullable(),
+  /** Screens show this text, because several parties can have the same name. */
+  party_phone_or_city: z.string().nullable(),
   date,
   method: PaymentMethod,
   status: z.enum(['posted', 'voided']),

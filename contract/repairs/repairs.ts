@@ -32,8 +32,8 @@ export const RepairRow = strictObject({
   device_desc: z.string(),
   /** `null`: the phone belongs to the shop. */
   party_name: textOrNull,
-  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
-  party_known_by: textOrNull,
+  /** Screens show this text, because several parties can have the same name. */
+  party_phone_or_city: textOrNull,
   promised_at: date.nullable(),
   /** Parts and labour. 0 until a bill is saved. */
   total: money,

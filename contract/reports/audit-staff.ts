@@ -49,7 +49,7 @@ export const SecurityEvent = strictObject({
     id: z.string(),
   }).nullable(),
   /** The action and entity, if the entry comes from the activity log. */
-  logged: strictObject({ action: z.string(), entity: z.string() }).nullable(),
+  log_entry: strictObject({ action: z.string(), entity: z.string() }).nullable(),
 })
 export type SecurityEvent = z.output<typeof SecurityEvent>
 

@@ -21,8 +21,8 @@ export const ReminderRow = strictObject({
   party_id: z.string(),
   name: z.string(),
   phone: z.string().nullable(),
-  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
-  known_by: z.string().nullable(),
+  /** Screens show this text, because several parties can have the same name. */
+  phone_or_city: z.string().nullable(),
   balance: money,
   /** The amount that a reminder asks for now. If it is 0, `due_on` is the next day on which something is due. */
   due: money,

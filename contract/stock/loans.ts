@@ -13,8 +13,8 @@ export const Loan = strictObject({
   verification_status: z.enum(verificationStatuses),
   party_id: z.string(),
   party_name: z.string(),
-  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
-  party_known_by: z.string().nullable(),
+  /** Screens show this text, because several parties can have the same name. */
+  party_phone_or_city: z.string().nullable(),
   status: z.enum(['out', 'returned', 'sold', 'cancelled']),
   overdue: z.boolean(),
   out_at: timestamp,

@@ -11,8 +11,8 @@ const textOrNull = z.string().nullable()
 export const InstallmentRow = strictObject({
   id: z.string(),
   party_name: z.string(),
-  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
-  party_known_by: textOrNull,
+  /** Screens show this text, because several parties can have the same name. */
+  party_phone_or_city: textOrNull,
   item: z.string(),
   invoice_no: z.string(),
   /** `closed`: everything is paid. `void`: the bill was deleted, or all of its goods were returned. */

@@ -66,8 +66,8 @@ export const SoldGoods = strictObject({
   imei: textOrNull,
   /** `null`: a walk-in customer. */
   party_name: textOrNull,
-  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
-  party_known_by: textOrNull,
+  /** Screens show this text, because several parties can have the same name. */
+  party_phone_or_city: textOrNull,
   total: money,
 })
 export type SoldGoods = z.output<typeof SoldGoods>

@@ -129,8 +129,8 @@ export const SaleRow = strictObject({
   date,
   party_id: textOrNull,
   party_name: textOrNull,
-  /** The party's phone number or city. Screens show it, because several parties can have the same name. */
-  party_known_by: textOrNull,
+  /** Screens show this text, because several parties can have the same name. */
+  party_phone_or_city: textOrNull,
   status: z.enum(saleStatuses),
   total: money,
   balance_due: money,

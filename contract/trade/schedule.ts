@@ -3,7 +3,7 @@ import type { Paisa } from '../money.ts'
 
 /** What is left of a bill after the down payment, paid in monthly installments. */
 export interface Plan {
-  rest_paisa: Paisa
+  financed_paisa: Paisa
   months: number
   monthly_paisa: Paisa
   due_day: number
@@ -15,8 +15,8 @@ export const equalInstallment = (unpaid: Paisa, months: number): Paisa =>
   Math.ceil(unpaid / Math.max(1, months) / 100) * 100
 
 /** Checks that something is left for the last installment. */
-export const isValidPlan = ({ rest_paisa, months, monthly_paisa }: Omit<Plan, 'due_day' | 'first_due'>) =>
-  rest_paisa > 0 && months >= 1 && monthly_paisa > 0 && monthly_paisa * (months - 1) < rest_paisa
+export const isValidPlan = ({ financed_paisa, months, monthly_paisa }: Omit<Plan, 'due_day' | 'first_due'>) =>
+  financed_paisa > 0 && months >= 1 && monthly_paisa > 0 && monthly_paisa * (months - 1) < financed_paisa
 
 /** Returns the day `dueDay` of a later month, or the last day of that month if it is shorter. */
 export function dueDayAfter(day: Day, months: number, dueDay: number): Day {
@@ -46,5 +46,6 @@ export const installmentSchedule = (plan: Plan): { seq: number; due_date: Day; a
   dueDates(plan, plan.first_due).map((due_date, index) => ({
     seq: index + 1,
     due_date,
-    amount_paisa: index < plan.months - 1 ? plan.monthly_paisa : plan.rest_paisa - plan.monthly_paisa * index,
+    amount_paisa:
+      index < plan.months - 1 ? plan.monthly_paisa : plan.financed_paisa - plan.monthly_paisa * index,
   }))

@@ -260,11 +260,11 @@ test.each([
 })
 
 test('the last installment takes what is left, and short months end early', () => {
-  const rest_paisa = 5_000_000
+  const financed_paisa = 5_000_000
   const plan = {
-    rest_paisa,
+    financed_paisa,
     months: 6,
-    monthly_paisa: equalInstallment(rest_paisa, 6),
+    monthly_paisa: equalInstallment(financed_paisa, 6),
     due_day: 31,
     first_due: '2027-12-05',
   }

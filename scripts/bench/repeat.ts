@@ -69,7 +69,7 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
         lateral (select ${columns.map((column) => copiedColumnSql(table, column))} from stretch offset 0) copied`)
   }
   await tx.script(`
-    update number_series set last = last * ${copies + 1};
+    update number_series set last_number = last_number * ${copies + 1};
     update cash_account set balance_paisa = balance_paisa * ${copies + 1}`)
 }
 

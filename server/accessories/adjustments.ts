@@ -81,7 +81,7 @@ async function undoAdjustment(
   const [undoneMove] = await moveItems(tx, asker, { reason: 'adjust', document, note: reason }, [
     { undo: adjustment.id },
   ])
-  await reverseEntries(tx, asker, adjustment.document_id, { cause: 'void', reason })
+  await reverseEntries(tx, asker, adjustment.document_id, { kind: 'void', reason })
   const item = await readItem(tx, asker.shop, id)
   await logActivity(tx, asker, {
     action: 'reverse',

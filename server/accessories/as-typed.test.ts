@@ -198,7 +198,7 @@ test('a sale from before movements kept how they were valued costs what it did, 
   const { database } = await testApp()
   await database.transaction(async (tx) => {
     await tx.run(sql`update item_movement set valuation = null where shop_id = ${shop}`)
-    await tx.run(sql`update shop set valued_before = null where id = ${shop}`)
+    await tx.run(sql`update shop set earlier_valuation = null where id = ${shop}`)
   })
   await choose({ valuation: 'fifo' })
   await expectOk(write('sale', [[5, 300]], sale.id))
@@ -226,7 +226,7 @@ test('a purchase can be deleted where release 1.0.1 had levelled the batches, of
   const { database } = await testApp()
   await database.transaction((tx) =>
     tx.run(sql`
-      update item_movement set valuation = null, takings = jsonb_path_query_array(takings, '$[*] ? (@.qty > 0)')
+      update item_movement set valuation = null, pieces_by_batch = jsonb_path_query_array(pieces_by_batch, '$[*] ? (@.qty > 0)')
       where shop_id = ${shop}`),
   )
   await expectOk(remove(`/purchases/${purchase.id}`))
@@ -247,7 +247,7 @@ test('a count can be undone after pieces came back of which release 1.0.1 had ta
       sql`select id from item_batch where shop_id = ${shop} and source = 'purchase'`,
     )
     await tx.run(sql`
-      update item_movement set takings = jsonb_build_array(jsonb_build_object('batch', ${id}::uuid, 'qty', -qty_delta, 'value', -qty_delta * 20000))
+      update item_movement set pieces_by_batch = jsonb_build_array(jsonb_build_object('batch', ${id}::uuid, 'qty', -qty_delta, 'value', -qty_delta * 20000))
       where shop_id = ${shop} and reason = 'sale'`)
     await tx.run(sql`
       update item_batch set qty_left = qty_in - taken, value_left_paisa = (qty_in - taken) * value_in_paisa / qty_in
@@ -273,8 +273,8 @@ test('pieces of two sales come back after release 1.0.1 had deleted an earlier o
   const { database } = await testApp()
   await database.transaction(async (tx) => {
     await tx.run(sql`
-      update item_movement movement set valuation = null, takings = coalesce(
-        (select takings from item_movement undone where undone.shop_id = movement.shop_id and undone.id = movement.undoes_id), takings
+      update item_movement movement set valuation = null, pieces_by_batch = coalesce(
+        (select pieces_by_batch from item_movement undone where undone.shop_id = movement.shop_id and undone.id = movement.undoes_id), pieces_by_batch
       )
       where shop_id = ${shop}`)
     await tx.run(sql`

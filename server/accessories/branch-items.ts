@@ -33,7 +33,7 @@ export async function findOrCreateBranchItems(
  */
 export const hideUnusedItems = (tx: Transaction, fromShop: string, toShop: string, ids: string[]) =>
   tx.run(sql`
-    update item set hidden_at = now()
+    update item set deleted_at = now()
     where shop_id = ${toShop} and id = any(${ids}::uuid[]) and qty = 0
       and exists (select from item sent where sent.shop_id = ${fromShop} and sent.sku = item.sku)
       and not exists (select from ${partsOfOpenRepairs} where ${isPartOfItemSql})
@@ -59,7 +59,7 @@ const findBranchItem = (tx: Transaction, fromShop: string, toShop: string, id: s
       or (there.id, sent.sku) in (table branch_code)
       or there.id in (select item_id from branch_code where sku in (table sent_code)) and ${detailsSql(sql`there`)} = ${detailsSql(sql`sent`)}
     )
-    order by there.hidden_at is null desc, there.sku = sent.sku desc, there.created_at limit 1`)
+    order by there.deleted_at is null desc, there.sku = sent.sku desc, there.created_at limit 1`)
 
 /** SQL for what can tell items with the same printed barcode apart. */
 const detailsSql = (item: Sql) => sql`(

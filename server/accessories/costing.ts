@@ -34,7 +34,7 @@ export type Valuation = 'avg' | 'fifo'
 /** The cost of some pieces, and their batches. */
 export interface Pieces {
   value: Paisa
-  takings: BatchPieces[]
+  pieces_by_batch: BatchPieces[]
 }
 
 /** One movement of an item. Positive `qty`: pieces come in. Negative: they leave. */
@@ -61,7 +61,11 @@ export function replaySteps<Item extends ItemStock>(initialStock: Item, steps: S
   const itemStock = structuredClone(initialStock)
   const shortfalls: Shortfall[] = []
   if (itemStock.qty < 0)
-    shortfalls.push({ qty: -itemStock.qty, value: -itemStock.value, soldPieces: { value: 0, takings: [] } })
+    shortfalls.push({
+      qty: -itemStock.qty,
+      value: -itemStock.value,
+      soldPieces: { value: 0, pieces_by_batch: [] },
+    })
   const piecesByStep = new Map<string, Pieces>()
   for (const { id, qty, valuation, returnedStepId, pieces } of steps) {
     // A negative value is the estimated cost of pieces that were sold before their purchase was entered. `shortfalls` contains
@@ -102,11 +106,11 @@ function removePieces(
 ): Pieces {
   const availableQty = Math.min(qty, Math.max(0, itemStock.qty))
   const purchaseBatches = itemStock.batches.filter(({ id }) =>
-    purchasedPieces?.takings.some(({ batch }) => batch === id),
+    purchasedPieces?.pieces_by_batch.some(({ batch }) => batch === id),
   )
-  const takings = takeFromBatches(purchaseBatches, availableQty)
-  const qtyFromOtherBatches = availableQty - sumOf(takings, (taking) => taking.qty)
-  takings.push(...takeFromBatches(itemStock.batches, qtyFromOtherBatches))
+  const pieces_by_batch = takeFromBatches(purchaseBatches, availableQty)
+  const qtyFromOtherBatches = availableQty - sumOf(pieces_by_batch, (part) => part.qty)
+  pieces_by_batch.push(...takeFromBatches(itemStock.batches, qtyFromOtherBatches))
   const costByBatches = itemStock.value - sumOf(itemStock.batches, (batch) => batch.value)
   const costByAverage = proportionalValue(itemStock.value, availableQty, itemStock.qty)
   // Pieces go back to the supplier at their purchase cost, unless the few remaining pieces would then seem much cheaper or dearer
@@ -125,7 +129,7 @@ function removePieces(
       : costByAverage
   itemStock.qty -= qty
   itemStock.value -= value
-  const removedPieces = { value, takings }
+  const removedPieces = { value, pieces_by_batch }
   if (qty > availableQty) {
     const estimatedCost = (qty - availableQty) * itemStock.average
     removedPieces.value += estimatedCost
@@ -144,11 +148,11 @@ function addPieces(itemStock: ItemStock, newPieces: Pieces, valuation: Valuation
     itemStock.qty += shortfall.qty
     value -= shortfall.value
   }
-  let qty = sumOf(newPieces.takings, (taking) => taking.qty)
-  for (const taking of newPieces.takings) {
-    const batch = itemStock.batches.find(({ id }) => id === taking.batch)!
-    batch.qty += taking.qty
-    batch.value += taking.value
+  let qty = sumOf(newPieces.pieces_by_batch, (part) => part.qty)
+  for (const part of newPieces.pieces_by_batch) {
+    const batch = itemStock.batches.find(({ id }) => id === part.batch)!
+    batch.qty += part.qty
+    batch.value += part.value
   }
   itemStock.qty += qty
   if (shortfalls.length && qty) {
@@ -158,14 +162,14 @@ function addPieces(itemStock: ItemStock, newPieces: Pieces, valuation: Valuation
   while (qty && shortfalls.length) {
     const [shortfall] = shortfalls as [Shortfall]
     const filledQty = Math.min(qty, shortfall.qty)
-    const takings = takeFromBatches(itemStock.batches, filledQty)
+    const pieces_by_batch = takeFromBatches(itemStock.batches, filledQty)
     const cost =
       valuation === 'fifo'
-        ? sumOf(takings, (taking) => taking.value)
+        ? sumOf(pieces_by_batch, (part) => part.value)
         : proportionalValue(value, filledQty, qty)
     const estimatedCost = proportionalValue(shortfall.value, filledQty, shortfall.qty)
     shortfall.soldPieces.value += cost - estimatedCost
-    shortfall.soldPieces.takings.push(...takings)
+    shortfall.soldPieces.pieces_by_batch.push(...pieces_by_batch)
     shortfall.qty -= filledQty
     shortfall.value -= estimatedCost
     qty -= filledQty
@@ -177,7 +181,7 @@ function addPieces(itemStock: ItemStock, newPieces: Pieces, valuation: Valuation
 
 /** Takes up to `qty` pieces from the batches, the oldest first. */
 function takeFromBatches(batches: Batch[], qty: number): BatchPieces[] {
-  const takings: BatchPieces[] = []
+  const pieces_by_batch: BatchPieces[] = []
   let remainingQty = qty
   for (const batch of batches) {
     if (!remainingQty) break
@@ -187,9 +191,9 @@ function takeFromBatches(batches: Batch[], qty: number): BatchPieces[] {
     batch.qty -= takenQty
     batch.value -= value
     remainingQty -= takenQty
-    takings.push({ batch: batch.id, qty: takenQty, value })
+    pieces_by_batch.push({ batch: batch.id, qty: takenQty, value })
   }
-  return takings
+  return pieces_by_batch
 }
 
 /**

@@ -41,14 +41,14 @@ async function editItem(
     columns.price_paisa = priceByMarkup(avg_cost_paisa, columns.markup_pct)
   await tx.run(sql`
     insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
-    select shop_id, id, field, was, becomes, ${asker.at}::timestamptz, ${asker.user.id}::uuid
+    select shop_id, id, field, old_price, new_price, ${asker.at}::timestamptz, ${asker.user.id}::uuid
     from item, lateral (values
       ('price', price_paisa, ${columns.price_paisa}::bigint),
       ('wholesale_price', wholesale_price_paisa, ${columns.wholesale_price_paisa}::bigint),
       ('min_price', min_price_paisa, ${columns.min_price_paisa}::bigint),
       ('promo_price', promo_price_paisa, ${columns.promo_price_paisa}::bigint)
-    ) price (field, was, becomes)
-    where shop_id = ${shop} and id = ${id} and was is distinct from becomes`)
+    ) price (field, old_price, new_price)
+    where shop_id = ${shop} and id = ${id} and old_price is distinct from new_price`)
   // Clear the Urdu name, because it translated the old name.
   const savedColumns = previousName === request.name ? columns : { ...columns, name_ur: null }
   await tx.run(sql`update item set ${setClause(savedColumns)} where shop_id = ${shop} and id = ${id}`)
@@ -79,7 +79,7 @@ export async function deleteOpeningItem(
   const laterMove = await tx.find(sql`
     select seq from item_movement where shop_id = ${asker.shop} and item_id = ${id} and document_id <> ${id} limit 1`)
   if (laterMove) throw new Refusal('item_was_moved', { item: itemLabel })
-  const reversal = { cause: 'void', reason } as const
+  const reversal = { kind: 'void', reason } as const
   await undoItemMoves(tx, asker, id, reversal)
   await reverseEntries(tx, asker, id, reversal)
   await deleteItem(tx, asker, { id })
@@ -96,7 +96,7 @@ async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELE
 
   const filter = sql`shop_id = ${asker.shop} and id = ${id}`
   if (!(await deleteIfUnused(tx, sql`delete from item where ${filter}`)))
-    await tx.run(sql`update item set hidden_at = now() where ${filter}`)
+    await tx.run(sql`update item set deleted_at = now() where ${filter}`)
   await logActivity(tx, asker, { action: 'delete', entity: 'accessory', ref: itemLabel })
 }
 
@@ -109,17 +109,17 @@ async function changePrices(
   if (!pct && !amount) throw new Refusal('no_change')
   const priceColumn = rawSql(`${field}_paisa`)
   const changesSql = sql`
-    select id, ${itemLabelSql} as label, ${priceColumn} as was, becomes
+    select id, ${itemLabelSql} as label, ${priceColumn} as old_price, new_price
     from item, lateral (
-      select round(${priceColumn} * (100 + ${pct ?? 0}::numeric) / 10000 + ${amount ?? 0}::numeric)::bigint * 100 as becomes
+      select round(${priceColumn} * (100 + ${pct ?? 0}::numeric) / 10000 + ${amount ?? 0}::numeric)::bigint * 100 as new_price
     ) changed
-    where shop_id = ${asker.shop} and ${isItemListedSql} and ${priceColumn} > 0 and becomes <> ${priceColumn}
+    where shop_id = ${asker.shop} and ${isItemListedSql} and ${priceColumn} > 0 and new_price <> ${priceColumn}
       ${field === 'price' ? sql`and markup_pct is null` : emptySql}
       ${category ? sql`and lower(category) = lower(${category})` : emptySql}`
-  const invalidChange = await tx.find<{ label: string; becomes: Paisa }>(sql`
-    ${changesSql} and becomes not between 0 and ${toPaisa(maxRupees)} order by becomes limit 1`)
+  const invalidChange = await tx.find<{ label: string; new_price: Paisa }>(sql`
+    ${changesSql} and new_price not between 0 and ${toPaisa(maxRupees)} order by new_price limit 1`)
   if (invalidChange)
-    throw invalidChange.becomes < 0
+    throw invalidChange.new_price < 0
       ? new Refusal('price_below_zero', { item: invalidChange.label })
       : new Refusal('amount_too_large')
 
@@ -127,10 +127,10 @@ async function changePrices(
     with change as (${changesSql}),
     kept as (
       insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
-      select ${asker.shop}::uuid, id, ${field}::text, was, becomes, ${asker.at}::timestamptz, ${asker.user.id}::uuid from change
+      select ${asker.shop}::uuid, id, ${field}::text, old_price, new_price, ${asker.at}::timestamptz, ${asker.user.id}::uuid from change
     ),
-    saved as (update item set ${priceColumn} = becomes from change where shop_id = ${asker.shop} and item.id = change.id)
-    select count(*) as updated, coalesce(sum(becomes - was), 0)::bigint as difference_paisa from change`)
+    saved as (update item set ${priceColumn} = new_price from change where shop_id = ${asker.shop} and item.id = change.id)
+    select count(*) as updated, coalesce(sum(new_price - old_price), 0)::bigint as difference_paisa from change`)
   const ref = `${updated} prices`
   await logActivity(tx, asker, {
     action: 'update',

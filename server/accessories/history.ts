@@ -19,7 +19,7 @@ async function listBatches(tx: Transaction, shop: string, id: string) {
       rupees(round(value_in_paisa::numeric / qty_in)::bigint) as unit_cost
     from item_batch batch left join party on party.shop_id = batch.shop_id and party.id = party_id
     where batch.shop_id = ${shop} and item_id = ${id}
-    order by coalesce(came_seq, seq) desc, seq desc`)
+    order by coalesce(original_seq, seq) desc, seq desc`)
 }
 
 /** Lists all changes of an item's count and prices, newest first. */

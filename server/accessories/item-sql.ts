@@ -4,7 +4,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 
 export const itemLabelSql = sql`concat_ws(' · ', item.name, item.variant)`
 
-export const isItemListedSql = sql`item.hidden_at is null`
+export const isItemListedSql = sql`item.deleted_at is null`
 
 /** The columns in which items are searched. `itemNamesSql`: the names with which the spelling of a search is corrected. */
 export const searchedItemColumns = { words: sql`item.words`, codes: sql`item.search` }

@@ -139,8 +139,8 @@ function listChangedBatches({ items, itemsBefore }: MovePlan) {
     batches: allBatches.filter(
       ({ id, qty, value }) => batchesBefore.get(id)?.qty !== qty || batchesBefore.get(id)?.value !== value,
     ),
-    newBatches: allBatches.flatMap(({ newBatch, id, item, place: came_seq }) =>
-      newBatch ? { ...newBatch, id, item, came_seq } : [],
+    newBatches: allBatches.flatMap(({ newBatch, id, item, place: original_seq }) =>
+      newBatch ? { ...newBatch, id, item, original_seq } : [],
     ),
   }
 }
@@ -165,7 +165,7 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, documentId: s
     day: dayOfUndoing(latestMove.day),
     party: latestMove.party,
     note: reversal.reason,
-    isReplaced: reversal.cause === 'correction',
+    isReplaced: reversal.kind === 'correction',
   }
   await moveItems(
     tx,
@@ -187,7 +187,7 @@ export function listItemBlockers(
     with brought as (
       select movement.item_id, sum(qty_delta) as qty, sum(greatest(qty_delta - qty_left, 0)) as gone_qty
       from item_movement movement
-      join item_batch batch on batch.shop_id = movement.shop_id and batch.id = (takings -> 0 ->> 'batch')::uuid
+      join item_batch batch on batch.shop_id = movement.shop_id and batch.id = (pieces_by_batch -> 0 ->> 'batch')::uuid
       where ${isMoveOfDocumentSql(shop, documentId)} and qty_delta > 0 and undoes_id is null
         ${movementIds ? sql`and movement.id = any(${movementIds}::uuid[])` : emptySql}
       group by movement.item_id
@@ -218,8 +218,8 @@ function saveItemMovements(tx: Transaction, asker: Asker, cause: ItemCause, chan
     changed_item as (select * from ${rowsSql('items')} as changed_item (id uuid, qty int, value bigint, average bigint, price bigint)),
     counted as (
       -- List a deleted item again if pieces come back to it, unless a bill is only being edited.
-      update item set (hidden_at, qty, value_paisa, avg_cost_paisa, price_paisa) = (
-        select case when changed_item.qty = 0 or ${cause.isReplaced ?? false} then hidden_at end, changed_item.qty, value, average, price from changed_item where changed_item.id = item.id
+      update item set (deleted_at, qty, value_paisa, avg_cost_paisa, price_paisa) = (
+        select case when changed_item.qty = 0 or ${cause.isReplaced ?? false} then deleted_at end, changed_item.qty, value, average, price from changed_item where changed_item.id = item.id
       )
       where shop_id = ${shop} and id = any(array(select id from changed_item))
     ),
@@ -229,23 +229,23 @@ function saveItemMovements(tx: Transaction, asker: Asker, cause: ItemCause, chan
     ),
     opened as (
       insert into item_batch (shop_id, id, item_id, source, day, party_id, batch_ref, pack_unit, pack_qty, qty_in,
-        value_in_paisa, qty_left, value_left_paisa, came_seq)
+        value_in_paisa, qty_left, value_left_paisa, original_seq)
       select ${shop}::uuid, id, item, source, ${day}::date, ${cause.party ?? null}::uuid, batch_ref, pack_unit, pack_qty, qty_in,
-        value_in, (select qty from batch where batch.id = fresh.id), (select value from batch where batch.id = fresh.id), came_seq
+        value_in, (select qty from batch where batch.id = fresh.id), (select value from batch where batch.id = fresh.id), original_seq
       from ${rowsSql('newBatches')}
-        as fresh (id uuid, item uuid, source text, batch_ref text, pack_unit text, pack_qty int, qty_in int, value_in bigint, came_seq bigint)
+        as fresh (id uuid, item uuid, source text, batch_ref text, pack_unit text, pack_qty int, qty_in int, value_in bigint, original_seq bigint)
     ),
     priced as (
       insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
       select ${shop}::uuid, item, field, change.old, change.new, ${at}::timestamptz, ${user.id}::uuid
       from ${rowsSql('prices')} as change (item uuid, field text, old bigint, new bigint)
     )
-    insert into item_movement (shop_id, id, item_id, reason, day, at, qty_delta, qty_after, value_paisa, takings,
-      document_type, document_id, document_no, party_id, note, user_id, undoes_id, difference_paisa, reservations,
-      average_before_paisa, price_before_paisa, valuation, came_seq)
-    select ${shop}::uuid, id, item, ${cause.reason}::text, ${day}::date, ${at}::timestamptz, qty_delta, qty_after, value_paisa, takings,
+    insert into item_movement (shop_id, id, item_id, reason, day, at, qty_delta, qty_after, value_paisa, pieces_by_batch,
+      document_type, document_id, document_no, party_id, note, user_id, undoes_id, cost_correction_paisa, reservations,
+      average_before_paisa, price_before_paisa, valuation, original_seq)
+    select ${shop}::uuid, id, item, ${cause.reason}::text, ${day}::date, ${at}::timestamptz, qty_delta, qty_after, value_paisa, pieces_by_batch,
       ${cause.document.type}::text, ${cause.document.id}::uuid, ${cause.document.no ?? null}::text, ${cause.party ?? null}::uuid,
-      ${cause.note ?? null}::text, ${user.id}::uuid, undoes, difference, reservations, average_before, price_before, valuation, came_seq
-    from ${rowsSql('moved')} as moved (id uuid, item uuid, qty_delta int, qty_after int, value_paisa bigint, takings jsonb, undoes uuid,
-      difference bigint, reservations jsonb, average_before bigint, price_before bigint, valuation text, came_seq bigint)`)
+      ${cause.note ?? null}::text, ${user.id}::uuid, undoes, difference, reservations, average_before, price_before, valuation, original_seq
+    from ${rowsSql('moved')} as moved (id uuid, item uuid, qty_delta int, qty_after int, value_paisa bigint, pieces_by_batch jsonb, undoes uuid,
+      difference bigint, reservations jsonb, average_before bigint, price_before bigint, valuation text, original_seq bigint)`)
 }

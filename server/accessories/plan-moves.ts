@@ -74,12 +74,12 @@ export interface MovePlan {
 interface PlannedMove extends MovedItem {
   qty_after: number
   average_before: Paisa
-  takings: BatchPieces[]
+  pieces_by_batch: BatchPieces[]
   /** The real cost of pieces minus the cost that was booked for them. */
   difference: Paisa
   undoes: string | null
   valuation: Valuation
-  came_seq: number | null
+  original_seq: number | null
 }
 
 /** Calculates the value of each movement without saving anything. Refuses to move pieces that the shop doesn't have. */
@@ -156,7 +156,7 @@ function planMove(
   const id = randomUUID()
   const erasesMovement = movementToUndo && isMistake
   if (erasesMovement) history.undoings.push({ id, undoes: movementToUndo.id })
-  const came_seq = erasesMovement ? null : insertStep(history, id, move)
+  const original_seq = erasesMovement ? null : insertStep(history, id, move)
   const { itemStock, costOf } = replayHistory(history)
   // If all pieces went back to the supplier, restore the average cost from before their purchase.
   if (movementToUndo && !isMistake && itemStock.qty <= 0)
@@ -176,10 +176,10 @@ function planMove(
       value_paisa,
       difference: item.value + value_paisa - itemStock.value,
       average_before: item.average,
-      takings: listTakings(item, itemStock, id),
+      pieces_by_batch: listPiecesByBatch(item, itemStock, id),
       undoes: movementToUndo?.id ?? null,
       valuation: history.valuation,
-      came_seq,
+      original_seq,
     },
   }
 }
@@ -248,9 +248,13 @@ interface StockRules {
 }
 
 /** Refuses to undo the arrival of pieces that have left the stock since. */
-function refuseMissingPieces(item: Item, { qty_delta, undoes, takings }: Movement, rules: StockRules) {
+function refuseMissingPieces(
+  item: Item,
+  { qty_delta, undoes, pieces_by_batch }: Movement,
+  rules: StockRules,
+) {
   if (qty_delta < 0) return
-  const ownBatch = item.batches.find(({ id }) => id === takings[0]?.batch)
+  const ownBatch = item.batches.find(({ id }) => id === pieces_by_batch[0]?.batch)
   if (!undoes && (ownBatch?.qty ?? 0) < qty_delta) throw new Refusal('pieces_gone', { item: item.label })
   refuseShortage(item, qty_delta, { ...rules, canGoBelowZero: rules.canGoBelowZero && undoes !== null })
 }
@@ -322,7 +326,7 @@ function piecesForStep({
   difference,
   undoes,
   sent_to,
-  takings,
+  pieces_by_batch,
 }: Movement) {
   // If the cost of a sale was corrected later, returned pieces come back at the corrected cost. Pieces in another branch keep the
   // cost with which they were sent, because it stands in that branch's books.
@@ -330,24 +334,30 @@ function piecesForStep({
     return {
       pieces: {
         value: qty > 0 ? value - difference : -value,
-        takings: takings.filter((taking) => taking.qty),
+        pieces_by_batch: pieces_by_batch.filter((part) => part.qty),
       },
     }
-  return qty > 0 && { pieces: { value, takings: [{ batch: takings[0]!.batch, qty, value }] } }
+  return qty > 0 && { pieces: { value, pieces_by_batch: [{ batch: pieces_by_batch[0]!.batch, qty, value }] } }
 }
 
 /** Returns the item and its batches as they were before these movements. */
 function rollBackMovements(item: Item, movements: Movement[]): Item {
   const initialItem = structuredClone(item)
-  for (const { qty_delta, value_paisa, difference, takings, average_before } of movements.toReversed()) {
+  for (const {
+    qty_delta,
+    value_paisa,
+    difference,
+    pieces_by_batch,
+    average_before,
+  } of movements.toReversed()) {
     initialItem.qty -= qty_delta
     initialItem.value -= value_paisa - difference
     initialItem.average = average_before ?? initialItem.average
-    for (const taking of takings) {
-      const batch = initialItem.batches.find(({ id }) => id === taking.batch)
+    for (const part of pieces_by_batch) {
+      const batch = initialItem.batches.find(({ id }) => id === part.batch)
       if (!batch) continue
-      batch.qty -= signOfMovement(qty_delta) * taking.qty
-      batch.value -= signOfMovement(qty_delta) * taking.value
+      batch.qty -= signOfMovement(qty_delta) * part.qty
+      batch.value -= signOfMovement(qty_delta) * part.value
     }
     // If the item has no pieces left, empty all its batches. An empty batch has no value, and no batch has a negative value.
     for (const batch of initialItem.batches)
@@ -364,7 +374,8 @@ function findReplacedVersion(item: Item, movements: Movement[]) {
   const undoingMovement = replacedMovements.find(({ undoes, is_return }) => undoes && !is_return)
   if (!firstMovement || !undoingMovement) return {}
   const openedBatches = replacedMovements.map(
-    ({ undoes, takings }) => !undoes && item.batches.find(({ id }) => id === takings[0]?.batch),
+    ({ undoes, pieces_by_batch }) =>
+      !undoes && item.batches.find(({ id }) => id === pieces_by_batch[0]?.batch),
   )
   return {
     place: Math.min(...replacedMovements.map(({ place }) => place)),
@@ -401,7 +412,7 @@ function insertStep(
       newBatch: { ...newBatch, qty_in: qty, value_in: value },
     }
     insertByPlace(initialItem.batches, batch)
-    insertByPlace(steps, { ...step, qty, pieces: { value, takings: [{ batch: id, qty, value }] } })
+    insertByPlace(steps, { ...step, qty, pieces: { value, pieces_by_batch: [{ batch: id, qty, value }] } })
   }
   return step.place
 }
@@ -414,10 +425,10 @@ const insertByPlace = <Placed extends { place: number }>(list: Placed[], element
 const signOfMovement = (qty: number) => Math.sign(qty) || 1
 
 /** Lists how many pieces a movement added to each batch, or took from it: both are positive. A new batch comes first. */
-function listTakings(itemBefore: Item, itemAfter: Item, newBatchId: string): BatchPieces[] {
+function listPiecesByBatch(itemBefore: Item, itemAfter: Item, newBatchId: string): BatchPieces[] {
   const direction = signOfMovement(itemAfter.qty - itemBefore.qty)
   const batchesBefore = new Map(itemBefore.batches.map((batch) => [batch.id, batch]))
-  const takings = itemAfter.batches
+  const pieces_by_batch = itemAfter.batches
     .map(({ id, qty, value }) => ({
       batch: id,
       qty: direction * (qty - (batchesBefore.get(id)?.qty ?? 0)),
@@ -425,10 +436,10 @@ function listTakings(itemBefore: Item, itemAfter: Item, newBatchId: string): Bat
     }))
     .filter(({ batch, qty, value }) => qty || value || batch === newBatchId)
     .sort((a, b) => Number(b.batch === newBatchId) - Number(a.batch === newBatchId))
-  const missingQty = direction * (itemAfter.qty - itemBefore.qty) - sumOf(takings, ({ qty }) => qty)
+  const missingQty = direction * (itemAfter.qty - itemBefore.qty) - sumOf(pieces_by_batch, ({ qty }) => qty)
   return missingQty
-    ? [...takings, { batch: null, qty: missingQty, value: missingQty * itemAfter.average }]
-    : takings
+    ? [...pieces_by_batch, { batch: null, qty: missingQty, value: missingQty * itemAfter.average }]
+    : pieces_by_batch
 }
 
 /** The item's cost and price before a movement. `null`: the movement is from an old release, which didn't save them. */
@@ -441,7 +452,7 @@ interface PreviousPrices {
 interface Movement extends MovedItem, PreviousPrices {
   /** The position in the item's history: the movement's own `seq`, or that of the first version of an edited bill. */
   place: number
-  takings: BatchPieces[]
+  pieces_by_batch: BatchPieces[]
   difference: Paisa
   valuation: Valuation | null
   undoes: string | null
@@ -468,27 +479,27 @@ async function listPastMovements(
     sql`
     with recursive since (item_id, seq, until) as (
       -- The largest bigint stands for no limit.
-      select item_id, min(coalesce(came_seq, seq)), 9223372036854775807 from item_movement
+      select item_id, min(coalesce(original_seq, seq)), 9223372036854775807 from item_movement
       where shop_id = ${shop} and (id = any(${movementIds}::uuid[]) or document_id = ${replacedDocumentId}) group by item_id
       union
       select since.item_id, earlier.seq, since.seq from since cross join lateral (
-        select min(least(movement.came_seq, undone.came_seq, undone.seq)) as seq from item_movement movement
+        select min(least(movement.original_seq, undone.original_seq, undone.seq)) as seq from item_movement movement
         left join item_movement undone on undone.shop_id = movement.shop_id and undone.id = movement.undoes_id
           -- A return stores the batches of its pieces. Go back to the sale only if these batches are incomplete, may be wrong, or came
           -- in after the sale: then the pieces may have been sold from others.
-          and (movement.reason <> 'return' or movement.came_seq is not null or movement.qty_after < movement.qty_delta
-            or movement.takings @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesByBatchSql('movement')} is distinct from ${piecesByBatchSql('undone')}
+          and (movement.reason <> 'return' or movement.original_seq is not null or movement.qty_after < movement.qty_delta
+            or movement.pieces_by_batch @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesByBatchSql('movement')} is distinct from ${piecesByBatchSql('undone')}
             or exists (
               select from item_movement arrival
-              where arrival.shop_id = ${shop} and coalesce(arrival.came_seq, arrival.seq) > coalesce(undone.came_seq, undone.seq)
-                and arrival.id in (select (taking ->> 'batch')::uuid from jsonb_array_elements(movement.takings) taking)
+              where arrival.shop_id = ${shop} and coalesce(arrival.original_seq, arrival.seq) > coalesce(undone.original_seq, undone.seq)
+                and arrival.id in (select (part ->> 'batch')::uuid from jsonb_array_elements(movement.pieces_by_batch) part)
             ))
         where movement.shop_id = ${shop} and movement.item_id = since.item_id and movement.seq >= since.seq
           and movement.seq < until
       ) earlier where earlier.seq < since.seq
     )
-    select id, item_id as item, coalesce(came_seq, seq) as place, qty_delta, value_paisa, takings, difference_paisa as difference,
-      coalesce(valuation, (select valued_before from shop where id = ${shop})) as valuation, undoes_id as undoes,
+    select id, item_id as item, coalesce(original_seq, seq) as place, qty_delta, value_paisa, pieces_by_batch, cost_correction_paisa as difference,
+      coalesce(valuation, (select earlier_valuation from shop where id = ${shop})) as valuation, undoes_id as undoes,
       reason = 'return' as is_return, document_id is not distinct from ${replacedDocumentId} as is_replaced, reservations,
       case when document_type = 'branch_transfer' and qty_delta < 0 and undoes_id is null then (
         select concat(name, ' (', no, ')') from branch_transfer join shop on shop.id = to_shop_id
@@ -502,8 +513,8 @@ async function listPastMovements(
 
 /** SQL for the number of pieces by batch in a movement. */
 const piecesByBatchSql = (movement: string) => sql`(
-  select jsonb_object_agg(coalesce(taking ->> 'batch', ''), taking -> 'qty')
-  from jsonb_array_elements(${rawSql(movement)}.takings) taking where taking ->> 'qty' <> '0'
+  select jsonb_object_agg(coalesce(part ->> 'batch', ''), part -> 'qty')
+  from jsonb_array_elements(${rawSql(movement)}.pieces_by_batch) part where part ->> 'qty' <> '0'
 )`
 
 interface Undoing {
@@ -539,13 +550,15 @@ async function readItemsWithBatches(
   pastMovements: Movement[],
 ) {
   const batchIds = [
-    ...new Set(pastMovements.flatMap(({ takings }) => takings.flatMap((taking) => taking.batch ?? []))),
+    ...new Set(
+      pastMovements.flatMap(({ pieces_by_batch }) => pieces_by_batch.flatMap((part) => part.batch ?? [])),
+    ),
   ]
   const rows = await tx.list<Item>(sql`
     select id, ${itemLabelSql} as label, qty, value_paisa as value, avg_cost_paisa as average, price_paisa as price, markup_pct,
       ${heldPiecesSql(buyerId)} as held_for_others, ${piecesReservedForSql(buyerId)} as held_for_buyer, (
-        select coalesce(json_agg(json_build_object('id', id, 'place', coalesce(came_seq, seq), 'qty', qty_left, 'value', value_left_paisa)
-          order by coalesce(came_seq, seq), seq), '[]')
+        select coalesce(json_agg(json_build_object('id', id, 'place', coalesce(original_seq, seq), 'qty', qty_left, 'value', value_left_paisa)
+          order by coalesce(original_seq, seq), seq), '[]')
         from (
           select * from item_batch where shop_id = item.shop_id and item_id = item.id and qty_left > 0
           union all

@@ -11,6 +11,6 @@ export const correctItemSeller = (tx: Transaction, shop: string, purchaseId: str
   tx.run(sql`
     with moved as (
       update item_movement set party_id = ${newSellerId} where shop_id = ${shop} and document_id = ${purchaseId}
-      returning (takings -> 0 ->> 'batch')::uuid as batch
+      returning (pieces_by_batch -> 0 ->> 'batch')::uuid as batch
     )
     update item_batch set party_id = ${newSellerId} where shop_id = ${shop} and id = any(array(select batch from moved))`)

@@ -31,7 +31,7 @@ export async function findOrCreateCashAccount(
     name.includes(bankName) && !longerBankNames.some((other) => name.includes(other))
   const accounts = await tx.list<{ id: string; name: string }>(sql`
       select id, name from cash_account
-      where shop_id = ${shop} and kind = ${kind} and hidden_at is null
+      where shop_id = ${shop} and kind = ${kind} and deleted_at is null
       order by is_default desc, created_at, id`)
   const account = (bankName && accounts.find(({ name }) => isOfBank(normalizeBankName(name)))) || accounts[0]
   return account?.id ?? (await createAccount(tx, shop, today, kind))
@@ -71,7 +71,7 @@ const selectAccountsSql = sql`
   from cash_account`
 
 /** A deleted account is listed again while it has a balance: voiding a payment can bring money back into it. */
-const isAccountListedSql = sql`(hidden_at is null or balance_paisa <> 0)`
+const isAccountListedSql = sql`(deleted_at is null or balance_paisa <> 0)`
 
 export const listCashAccounts = (tx: Transaction, shop: string) =>
   tx.list<CashAccount>(sql`
@@ -140,21 +140,21 @@ interface AccountKindSums {
  */
 export const moneyMovesSql = (shop: string, period: Period) => sql`(
   with moved as (
-    select cash_account_id, replace(why, 'correction_of_', '') as why, sum(debit_paisa - credit_paisa) as paisa, sum(live_paisa) as live_paisa
+    select cash_account_id, replace(reason, 'correction_of_', '') as reason, sum(debit_paisa - credit_paisa) as paisa, sum(live_net_paisa) as live_net_paisa
     from (
-      select cash_account_id, why, sum(debit_paisa) as debit_paisa, sum(credit_paisa) as credit_paisa, sum(live_paisa) as live_paisa
+      select cash_account_id, reason, sum(debit_paisa) as debit_paisa, sum(credit_paisa) as credit_paisa, sum(live_net_paisa) as live_net_paisa
       from ledger_day where shop_id = ${shop} and ${dayInPeriodSql(period)} and account = 'cash' group by 1, 2
       union all ${moneyAdjustmentsSql(shop, period)}
     ) line group by 1, 2
   )
-  select cash_account_id, greatest(paisa, 0) as in_paisa, greatest(-paisa, 0) as out_paisa, live_paisa,
-    case when why = any(${moneyInReasons}) and paisa < 0 or why = any(${moneyOutReasons}) and paisa > 0 then 'reversal_of_' else '' end || why as why
+  select cash_account_id, greatest(paisa, 0) as in_paisa, greatest(-paisa, 0) as out_paisa, live_net_paisa,
+    case when reason = any(${moneyInReasons}) and paisa < 0 or reason = any(${moneyOutReasons}) and paisa > 0 then 'reversal_of_' else '' end || reason as reason
   from moved
 )`
 
 /**
  * Returns SQL for rows that correct the sums of `ledger_day`. They remove money that was booked and voided in the same period, and
- * count the owner's drawings and paid taxes as `other_out` instead of `expenses`. The last column, `live_paisa`, stays as it is.
+ * count the owner's drawings and paid taxes as `other_out` instead of `expenses`. The last column, `live_net_paisa`, stays as it is.
  */
 const moneyAdjustmentsSql = (shop: string, period: Period) => {
   const movedCashSql = (entry: string) => sql`exists (
@@ -165,7 +165,7 @@ const moneyAdjustmentsSql = (shop: string, period: Period) => {
   with voided_in_period as materialized (
     select unnest(array[voiding_entry.id, voiding_entry.reverses_id]) as entry_id from journal_entry voiding_entry
     where voiding_entry.shop_id = ${shop} and voiding_entry.reverses_id is not null and voiding_entry.written_at >= ${startOfDay(period.date_from)}
-      and voiding_entry.cause = 'void' and ${movedCashSql('voiding_entry.id')} and ${movedCashSql('voiding_entry.reverses_id')}
+      and voiding_entry.reversal_kind = 'void' and ${movedCashSql('voiding_entry.id')} and ${movedCashSql('voiding_entry.reverses_id')}
   ),
   non_expense as materialized (
     select entry.id as entry_id from journal_entry entry
@@ -180,14 +180,14 @@ const moneyAdjustmentsSql = (shop: string, period: Period) => {
   ),
   line as (
     select cash_account_id, debit_paisa, credit_paisa, entry_id = any(array(select entry_id from non_expense)) as is_non_expense,
-      case when cause = 'correction' then replace(money_reason, 'reversal_of_', 'correction_of_') else money_reason end as why
+      case when reversal_kind = 'correction' then replace(money_reason, 'reversal_of_', 'correction_of_') else money_reason end as reason
     from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
     where line.shop_id = ${shop} and entry_id = any(array(select entry_id from voided_in_period union all select entry_id from non_expense))
       and account = 'cash' and ${dayInPeriodSql(period, 'line.day')}
   )
-  select cash_account_id, why, -debit_paisa, -credit_paisa, 0 from line
+  select cash_account_id, reason, -debit_paisa, -credit_paisa, 0 from line
   union all
-  select cash_account_id, replace(why, 'expenses', 'other_out'), debit_paisa, credit_paisa, 0 from line where is_non_expense
+  select cash_account_id, replace(reason, 'expenses', 'other_out'), debit_paisa, credit_paisa, 0 from line where is_non_expense
 )`
 }
 

@@ -18,9 +18,9 @@ export interface KhataEntry {
   /** True if the user may not see the amounts. */
   is_secret: boolean
   reversed: boolean
-  /** The entry that this row reverses. `cause` tells why. */
+  /** The entry that this row reverses. `reversal_kind` tells why. */
   reverses_id: string | null
-  cause: 'void' | 'correction' | null
+  reversal_kind: 'void' | 'correction' | null
   movement: KhataMovement
   /** True if this row took a bill off the khata, because the bill was moved to another party. */
   is_moved_away: boolean
@@ -119,7 +119,7 @@ function findEntryWords(
   if (isCorrection(memo)) return paidCorrectedWords
   // A row that cancels an earlier row gets the same words. Its amount is on the other side (debit instead of credit, or the
   // reverse), so swap the sides.
-  const isOppositeSide = (entry.cause !== null) !== entry.is_moved_away
+  const isOppositeSide = (entry.reversal_kind !== null) !== entry.is_moved_away
   const side = entry.debit_paisa > 0 !== isOppositeSide ? 'debit' : 'credit'
   if (entry.has_cut && side === 'debit' && isLastOfEntry) return cutWords
   if (movement !== 'other' && !entry.is_secret) return wordsByMovement[movement][side]
@@ -130,9 +130,9 @@ function findEntryWords(
 }
 
 /** Returns the note of a khata row: that its entry was undone or edited, or else the translated memo. */
-function findNote({ cause, memo }: KhataEntry): KhataWords | null {
-  if (cause === 'void') return toKhataWords('Undone', 'Mansookh', 'منسوخ')
-  if (cause && !memo?.startsWith('Edited, replaced by '))
+function findNote({ reversal_kind, memo }: KhataEntry): KhataWords | null {
+  if (reversal_kind === 'void') return toKhataWords('Undone', 'Mansookh', 'منسوخ')
+  if (reversal_kind && !memo?.startsWith('Edited, replaced by '))
     return toKhataWords('Edited', 'Durust kiya gaya', 'درست کیا گیا')
   return isCorrection(memo) ? null : translateMemo(memo)
 }

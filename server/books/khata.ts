@@ -30,7 +30,7 @@ export async function listKhata(tx: Transaction, asker: Asker, party: string): P
     tx,
     sql`
     select entry.id as entry_id, line.day, moment(entry.at) as at, entry.type, entry.document_id, entry.document_no, entry.memo,
-      line.debit_paisa, line.credit_paisa, entry.reversed, entry.reverses_id, entry.cause, line.khata_movement as movement,
+      line.debit_paisa, line.credit_paisa, entry.reversed, entry.reverses_id, entry.reversal_kind, line.khata_movement as movement,
       entry.type like 'purchase%' and entry.user_id <> ${user.id} and not ${canManage(asker)} as is_secret,
       coalesce(entry.party_id <> line.party_id, false) as is_moved_away,
       line.khata_movement = 'sale_returns' and exists (

@@ -96,7 +96,7 @@ function toRow({ account, amount }: JournalLine): Row {
 }
 
 export interface Reversal {
-  cause: 'void' | 'correction'
+  kind: 'void' | 'correction'
   reason: string
   /** Only for corrections: the number and the day of the record that replaces the reversed one. */
   replaced_by?: string
@@ -108,7 +108,7 @@ export interface ReversalResult {
   /** True if the cash of the old and the new version is booked today, because one of their days is closed. */
   is_cash_booked_today: boolean
   /** The day on which the record was first entered. The day under which it is booked can be earlier. */
-  entered_on: Day
+  first_entered_on: Day
 }
 
 /**
@@ -121,14 +121,17 @@ export async function readReversalDays(
   documentId: string,
   reversal: Reversal,
 ) {
-  const { entered_on, is_dated_back } = await tx.one<{ entered_on: Day | null; is_dated_back: boolean }>(sql`
-    select entered_on, coalesce(first_day < entered_on, false) as is_dated_back from (
-      select min(day) as first_day, min(coalesce(entered_on, ${shopDaySql(sql`written_at`)})) as entered_on
+  const { first_entered_on, is_backdated } = await tx.one<{
+    first_entered_on: Day | null
+    is_backdated: boolean
+  }>(sql`
+    select first_entered_on, coalesce(first_day < first_entered_on, false) as is_backdated from (
+      select min(day) as first_day, min(coalesce(first_entered_on, ${shopDaySql(sql`written_at`)})) as first_entered_on
       from journal_entry where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed
     ) entry`)
-  const isBookedOnOwnDay = reversal.cause === 'correction' || is_dated_back
+  const isBookedOnOwnDay = reversal.kind === 'correction' || is_backdated
   return {
-    entered_on: entered_on ?? asker.day,
+    first_entered_on: first_entered_on ?? asker.day,
     dayOfUndoing: (day: Day) => (isBookedOnOwnDay ? day : asker.day),
   }
 }
@@ -145,11 +148,11 @@ export async function reverseEntries(
   /** SQL that begins with `and` and selects some of the record's entries (`journal_entry entry`). Default: all of them. */
   entryFilter = emptySql,
 ): Promise<ReversalResult> {
-  const { entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
+  const { first_entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
   const entries = await listEntriesToReverse(tx, asker.shop, documentId, entryFilter)
   const oldAndNewDays = [...entries.map(({ day }) => day), reversal.replacement_day ?? asker.day].sort()
   const is_cash_booked_today =
-    reversal.cause === 'correction' &&
+    reversal.kind === 'correction' &&
     (entries.some(({ cash_was_moved }) => cash_was_moved) ||
       !(await isDayOpen(tx, asker.shop, oldAndNewDays[0]!)))
   for (const { id, mirror, cash_was_moved, ...entry } of entries) {
@@ -160,7 +163,7 @@ export async function reverseEntries(
       day,
       replaces: {
         is_cash_booked_today: is_cash_booked_today || (cash_was_moved && day !== asker.day),
-        entered_on,
+        first_entered_on,
       },
       memo: reversal.replaced_by ? `Edited, replaced by ${reversal.replaced_by}` : entry.memo,
     }
@@ -171,7 +174,7 @@ export async function reverseEntries(
     asker.shop,
     entries.flatMap(({ mirror }) => mirror.flatMap((row) => row.party ?? [])),
   )
-  return { is_cash_booked_today, entered_on }
+  return { is_cash_booked_today, first_entered_on }
 }
 
 interface EntryToReverse extends Omit<Required<NewEntry>, 'replaces'> {
@@ -257,21 +260,21 @@ async function saveEntries(
     ),
     entry as (
       insert into journal_entry
-        (shop_id, id, type, day, at, document_id, document_no, party_id, memo, user_id, entered_on,
-        reverses_id, cause, reason)
-      select ${shop}::uuid, id, type, day, at, (document ->> 'id')::uuid, document ->> 'no', party, memo, ${asker.user.id}::uuid, entered_on,
-        ${reversal?.id ?? null}::uuid, ${reversal?.cause ?? null}::text, ${reversal?.reason ?? null}::text
+        (shop_id, id, type, day, at, document_id, document_no, party_id, memo, user_id, first_entered_on,
+        reverses_id, reversal_kind, reason)
+      select ${shop}::uuid, id, type, day, at, (document ->> 'id')::uuid, document ->> 'no', party, memo, ${asker.user.id}::uuid, first_entered_on,
+        ${reversal?.id ?? null}::uuid, ${reversal?.kind ?? null}::text, ${reversal?.reason ?? null}::text
       from jsonb_to_recordset(${JSON.stringify(entries)}::jsonb)
-        as entry (id uuid, type text, day date, at timestamptz, document jsonb, party uuid, memo text, entered_on date)
+        as entry (id uuid, type text, day date, at timestamptz, document jsonb, party uuid, memo text, first_entered_on date)
     ),
     ${reversal ? sql`marked as (update journal_entry set reversed_by_id = ${entries[0]!.id} where shop_id = ${shop} and id = ${reversal.id}),` : emptySql}
     khatas as (
-      update party set (balance_paisa, last_entry_on, dealt_at, hidden_at) = (
-        select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(dealt_at, max(at)),
+      update party set (balance_paisa, last_entry_on, last_dealt_at, deleted_at) = (
+        select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(last_dealt_at, max(at)),
           -- List a deleted party again when its balance is no longer 0, unless another party has its phone number now.
-          case when hidden_at is null then null when balance_paisa + sum(amount) = 0 or ${reversal?.cause === 'correction'}::boolean or exists (
+          case when deleted_at is null then null when balance_paisa + sum(amount) = 0 or ${reversal?.kind === 'correction'}::boolean or exists (
             select from party other where other.shop_id = party.shop_id and other.phone = party.phone and other.id <> party.id
-          ) then hidden_at end
+          ) then deleted_at end
         from line where line.party = party.id
       )
       where shop_id = ${shop} and id = any(array(select party from line where party is not null))

@@ -33,7 +33,7 @@ test("the owner's backup holds his shop and its pictures, and no secret and no n
       sql`insert into fbr_setting (shop_id, enabled, env, sealed_token, kinds) values (${shop.id}, false, 'sandbox', 'SECRET', '{}')`,
     )
     await tx.run(sql`
-      insert into message (shop_id, channel, topic, recipient, body, status, for_owner)
+      insert into message (shop_id, channel, topic, recipient, body, status, owner_only)
       select ${shop.id}::uuid, 'whatsapp', 'sale', '03001234567', ${`Your bill: http://shop/b/${public_token}`}, 'sent', false
       from generate_series(1, 2001)`)
     return public_token

@@ -22,7 +22,7 @@ export interface CreatedRecord {
   kind: 'party' | 'known_party' | 'opening_balance' | 'item' | 'device' | 'purchase' | 'sale' | 'expense'
   id: string
   /** For a person, an expense or an item: what the sheet said, to recognise the row when it is uploaded again. */
-  said?: object
+  sheet_values?: object
 }
 
 /** Some steps of a sheet that run in one transaction. */

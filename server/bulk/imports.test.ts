@@ -441,7 +441,9 @@ test('an import that is cut off says which rows are in, and the same file brings
   await database.transaction((tx) => tx.script('drop trigger fails on expense'))
   const lastMoved = (moment: string) =>
     database.transaction((tx) =>
-      tx.script(`update bulk_import set run = gen_random_uuid(), moved_at = ${moment} where not is_whole`),
+      tx.script(
+        `update bulk_import set run_id = gen_random_uuid(), last_saved_at = ${moment} where not is_complete`,
+      ),
     )
   await lastMoved('now()')
   expect((await uploadSheet(shop, 'import/expenses', file)).code, 'another server is at it').toBe(

@@ -49,7 +49,7 @@ export const imports = defineRoutes((on) => {
   on.get('/bulk/progress', { who: ownerOrManager }, async (_, { shop }) => findProgress(shop))
   on.get('/bulk/imports', { who: ownerOrManager }, async (tx, asker) => {
     const rows = await tx.list<BulkImportRecord & { is_under_way: boolean }>(sql`
-      select bulk_import.id, kind, file_name, moment(at) as at, app_user.name as by, created, rows_ok, not is_whole as is_cut_off, ${isUnderWaySql} as is_under_way,
+      select bulk_import.id, kind, file_name, moment(at) as at, app_user.name as by, created, rows_ok, not is_complete as is_cut_off, ${isUnderWaySql} as is_under_way,
         moment(taken_back_at) as taken_back_at, exists (
           select from bulk_import_record record
           where record.shop_id = bulk_import.shop_id and import_id = bulk_import.id and record.kind <> 'known_party'
@@ -61,7 +61,7 @@ export const imports = defineRoutes((on) => {
 })
 
 /** True while a server works on the import, and for a minute after a server has died. */
-const isUnderWaySql = sql`not is_whole and run is not null and moved_at > now() - interval '1 minute'`
+const isUnderWaySql = sql`not is_complete and run_id is not null and last_saved_at > now() - interval '1 minute'`
 
 /** Goes through the whole sheet twice: the first time as a check, so that every error is reported before any row is saved. */
 async function importSheet(database: Database, asker: Asker, request: ImportRequest, table: Table) {
@@ -80,7 +80,7 @@ async function importSheet(database: Database, asker: Asker, request: ImportRequ
     await saveProgress(chunk, runId, { rows, created: createdInAllRuns, isLast })
     if (!isLast) return
     const { counts } = createPreview(plan, request)
-    const previousRowCount = unfinishedImport?.rows_in.length ?? 0
+    const previousRowCount = unfinishedImport?.saved_rows.length ?? 0
     result = {
       created: createdInAllRuns,
       counts: { ...counts, ok: counts.ok + previousRowCount, skip: counts.skip - previousRowCount },
@@ -91,7 +91,7 @@ async function importSheet(database: Database, asker: Asker, request: ImportRequ
     await processInChunks(database, { asker, options: request, steps, finishChunk })
   } catch (error) {
     await database.transaction((tx) =>
-      tx.run(sql`update bulk_import set run = null where shop_id = ${asker.shop} and run = ${runId}`),
+      tx.run(sql`update bulk_import set run_id = null where shop_id = ${asker.shop} and run_id = ${runId}`),
     )
     throw error
   }
@@ -109,16 +109,16 @@ async function saveProgress(
 ) {
   const savedRowNumbers = rows.filter((row) => row.isValid).map((row) => row.rowNumber)
   const isCurrentRun = await tx.run(sql`
-    update bulk_import set rows_in = rows_in || ${savedRowNumbers}::int[], rows_ok = rows_ok + ${savedRowNumbers.length}, moved_at = now(), is_whole = ${isLast},
+    update bulk_import set saved_rows = saved_rows || ${savedRowNumbers}::int[], rows_ok = rows_ok + ${savedRowNumbers.length}, last_saved_at = now(), is_complete = ${isLast},
       created = ${JSON.stringify(created)}, at = ${asker.at}
-    where shop_id = ${asker.shop} and run = ${runId}`)
+    where shop_id = ${asker.shop} and run_id = ${runId}`)
   if (!isCurrentRun) throw new Refusal('in_progress')
   await tx.run(sql`
-    insert into bulk_import_record (shop_id, import_id, kind, record_id, said)
-    select shop_id, bulk_import.id, made.kind, made.id, made.said
+    insert into bulk_import_record (shop_id, import_id, kind, record_id, sheet_values)
+    select shop_id, bulk_import.id, made.kind, made.id, made.sheet_values
     from bulk_import, json_to_recordset(${JSON.stringify([...createdRecords])})
-      as made (id uuid, kind text, said jsonb)
-    where shop_id = ${asker.shop} and run = ${runId}`)
+      as made (id uuid, kind text, sheet_values jsonb)
+    where shop_id = ${asker.shop} and run_id = ${runId}`)
 }
 
 /** Creates the record of the import. An import that was cut off continues with its old record. */
@@ -136,11 +136,11 @@ async function startImportRun(
   if (latestImports.unfinishedImport?.is_under_way) throw new Refusal('in_progress')
   if (unfinishedImport)
     await tx.run(
-      sql`update bulk_import set run = ${runId} where shop_id = ${asker.shop} and id = ${unfinishedImport.id} and not is_whole`,
+      sql`update bulk_import set run_id = ${runId} where shop_id = ${asker.shop} and id = ${unfinishedImport.id} and not is_complete`,
     )
   else
     await tx.run(sql`
-      insert into bulk_import (shop_id, kind, file_name, digest, created, rows_ok, user_id, at, rows_in, is_whole, run)
+      insert into bulk_import (shop_id, kind, file_name, digest, created, rows_ok, user_id, at, saved_rows, is_complete, run_id)
       values (${asker.shop}, ${request.kind}, ${fileName}, ${hashFile(request.file)}, ${JSON.stringify(emptyCounts())}, 0, ${asker.user.id}, ${asker.at},
         '{}', false, ${runId})`)
   await logActivity(tx, asker, { action: 'import', entity: 'bulk_import', ref: fileName })
@@ -149,7 +149,7 @@ async function startImportRun(
 
 interface UnfinishedImport {
   id: string
-  rows_in: number[]
+  saved_rows: number[]
   created: BulkImportResult['created']
   is_under_way: boolean
 }
@@ -170,15 +170,15 @@ async function findPreviousImports(
 ): Promise<PreviousImports> {
   const filter = sql`shop_id = ${shop} and kind = ${kind} and digest = ${hashFile(file)}`
   const { at } = await tx.one<{ at: string | null }>(
-    sql`select moment(max(at)) as at from bulk_import where ${filter} and is_whole and taken_back_at is null`,
+    sql`select moment(max(at)) as at from bulk_import where ${filter} and is_complete and taken_back_at is null`,
   )
   const unfinishedImport = await tx.find<UnfinishedImport>(
-    sql`select id, rows_in, created, ${isUnderWaySql} as is_under_way from bulk_import where ${filter} and not is_whole`,
+    sql`select id, saved_rows, created, ${isUnderWaySql} as is_under_way from bulk_import where ${filter} and not is_complete`,
   )
   return {
     unfinishedImport,
     already_imported_at: at,
-    importedStateToken: createStateToken(at, unfinishedImport?.rows_in),
+    importedStateToken: createStateToken(at, unfinishedImport?.saved_rows),
   }
 }
 
@@ -204,7 +204,7 @@ async function planImport(
   }))
   const { unfinishedImport } = previousImports
   const rows = await parseRows(definition, table, columnChoices)
-  const savedRowNumbers = new Set(unfinishedImport?.rows_in)
+  const savedRowNumbers = new Set(unfinishedImport?.saved_rows)
   for (const row of rows)
     if (savedRowNumbers.has(row.rowNumber))
       row.skip(

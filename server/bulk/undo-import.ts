@@ -97,7 +97,7 @@ async function undoRecords(
   const { file_name, imported_at, records } = await database.transaction(async (tx) => {
     // An import that was cut off can't be continued any more, because its rows are being removed.
     const importRow = await tx.read<{ file_name: string; imported_at: Date }>(sql`
-      update bulk_import set is_whole = true, run = null where shop_id = ${asker.shop} and id = ${id} returning file_name, at as imported_at`)
+      update bulk_import set is_complete = true, run_id = null where shop_id = ${asker.shop} and id = ${id} returning file_name, at as imported_at`)
     await logActivity(tx, asker, { action: 'delete', entity: 'bulk_import', ref: importRow.file_name })
     // Remove the last record first, for example a sale before its customer.
     const records = await tx.list<SavedRecord>(sql`

@@ -21,13 +21,13 @@ export async function loadBuiltInCatalogue(database: Database) {
     Object.entries(files).map(async ([list, file]) => [list, await readFile(new URL(file, folder), 'utf8')]),
   )
   const lists: Lists = Object.fromEntries(texts)
-  const fingerprint = createHash('sha256').update(JSON.stringify(lists)).digest('hex')
+  const listsHash = createHash('sha256').update(JSON.stringify(lists)).digest('hex')
   await database.transaction(async (tx) => {
     await waitForOtherServerStarts(tx)
-    if (await tx.find(sql`select 1 as loaded from catalogue_list where fingerprint = ${fingerprint}`)) return
+    if (await tx.find(sql`select 1 as loaded from catalogue_list where lists_hash = ${listsHash}`)) return
     await saveAllLists(tx, lists)
     await tx.run(sql`delete from catalogue_list`)
-    await tx.run(sql`insert into catalogue_list (fingerprint) values (${fingerprint})`)
+    await tx.run(sql`insert into catalogue_list (lists_hash) values (${listsHash})`)
   })
 }
 

@@ -16,11 +16,11 @@ export async function logActivity(
   asker.hasLogged = true
   const { action, entity, ref = null, amount_paisa = null } = activity
   await tx.run(sql`
-    insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, made_at)
+    insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, made_offline_at)
     values (${asker.shop}, ${asker.user.id}, ${action}, ${entity}, ${ref}, ${amount_paisa}, ${asker.madeAt ?? null})`)
   const kind = findSecurityKind(activity)
   if (security) await saveSecurityEvents(tx, asker, [{ ref, amount_paisa, ...security }])
-  else if (kind) await saveSecurityEvents(tx, asker, [{ kind, label: ref, logged: { action, entity } }])
+  else if (kind) await saveSecurityEvents(tx, asker, [{ kind, label: ref, log_entry: { action, entity } }])
 }
 
 const adminActions = [

@@ -11,11 +11,11 @@ export async function allocateDocumentNumber(
   kind: string,
   prefix: string,
 ): Promise<string> {
-  const { last } = await tx.one<{ last: number }>(sql`
-    insert into number_series (shop_id, kind, last) values (${shop}, ${kind}, 1)
-    on conflict (shop_id, kind) do update set last = number_series.last + 1
-    returning last`)
-  return `${prefix}-${padNumber(last)}`
+  const { last_number } = await tx.one<{ last_number: number }>(sql`
+    insert into number_series (shop_id, kind, last_number) values (${shop}, ${kind}, 1)
+    on conflict (shop_id, kind) do update set last_number = number_series.last_number + 1
+    returning last_number`)
+  return `${prefix}-${padNumber(last_number)}`
 }
 
 const padNumber = (number: number) => String(number).padStart(6, '0')

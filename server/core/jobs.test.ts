@@ -109,7 +109,7 @@ test('a kind whose jobs all hang does not hold up another', async () => {
   server.start()
   await vi.waitFor(
     async () => {
-      const taken = sql`select 1 as yes from later_job where kind = ${name.kind} and claim is not null`
+      const taken = sql`select 1 as yes from later_job where kind = ${name.kind} and claim_id is not null`
       expect(await database.snapshot((tx) => tx.list(taken))).toHaveLength(4)
     },
     { timeout: 20_000, interval: 200 },

@@ -50,7 +50,7 @@ export const addJobs = (
     insert into later_job as job (shop_id, kind, key, due_at)
     select ${shop}, ${kind}, unnest(${keys}::text[]), ${dueAt ?? new Date()}
     on conflict (shop_id, kind, key) do update set due_at = excluded.due_at, tries = 0, error = null
-    where ${redoesExisting} and job.claim is null`)
+    where ${redoesExisting} and job.claim_id is null`)
 
 const minute = 60_000
 /** After this time another server takes over an unfinished job. */
@@ -143,8 +143,8 @@ async function runNextJob(
     error === null || job.isLastTry ? null : new Date(+(now ?? new Date()) + retryDelay(tries))
   await database.transaction((tx) =>
     tx.run(sql`
-      update later_job set due_at = ${nextTryAt}, error = ${error}, claim = null
-      where shop_id = ${shop} and kind = ${kind} and key = ${key} and claim = ${claimId}`),
+      update later_job set due_at = ${nextTryAt}, error = ${error}, claim_id = null
+      where shop_id = ${shop} and kind = ${kind} and key = ${key} and claim_id = ${claimId}`),
   )
   return true
 }
@@ -153,10 +153,10 @@ async function runNextJob(
 const claimJob = (tx: Transaction, kinds: string[], claimId: string, now: Date, jobName?: JobName) =>
   tx.find<Omit<Job, 'isLastTry' | 'signal'>>(sql`
     with next as (
-      select shop_id, kind, key, claim from later_job
+      select shop_id, kind, key, claim_id from later_job
       where due_at <= ${now} and kind = any(${kinds}) ${jobName ? sql`and shop_id = ${jobName.shop} and key = ${jobName.key}` : emptySql}
       order by due_at limit 1 for update skip locked
     )
-    update later_job job set claim = ${claimId}, tries = tries + 1, due_at = ${new Date(+now + claimDuration)}
+    update later_job job set claim_id = ${claimId}, tries = tries + 1, due_at = ${new Date(+now + claimDuration)}
     from next where (job.shop_id, job.kind, job.key) = (next.shop_id, next.kind, next.key)
-    returning job.shop_id as shop, job.kind, job.key, tries, next.claim is not null as "wasInterrupted"`)
+    returning job.shop_id as shop, job.kind, job.key, tries, next.claim_id is not null as "wasInterrupted"`)

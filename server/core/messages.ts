@@ -16,7 +16,7 @@ export interface NewMessage {
   subject?: string
   body: string
   /** The message contains figures about sales, cash or staff, so only the owner may read it. */
-  for_owner?: boolean
+  owner_only?: boolean
   /** The message contains what this user paid for goods, so no other salesman may read it. */
   buyer?: string
   /** The party to whom the message is sent. If his number is corrected before that, the message goes to the new one. */
@@ -25,7 +25,7 @@ export interface NewMessage {
    * If the khata changes before the message is sent, this part of `body` is removed, and the rest is still sent. Absent: the
    * whole message is deleted then.
    */
-  khata_words?: string
+  khata_sentence?: string
 }
 
 /** SQL for messages about money that is due. */
@@ -40,17 +40,17 @@ export async function queueMessages(
   shop: string,
   messages: NewMessage[],
 ): Promise<NotificationMessage[]> {
-  const unsentMessages = await listViaJson<{ id: string; topic: string; about_id: string; channel: string }>(
+  const unsentMessages = await listViaJson<{ id: string; topic: string; record_id: string; channel: string }>(
     tx,
     sql`
-    select id, topic, about_id, channel from message
+    select id, topic, record_id, channel from message
     where shop_id = ${shop} and topic = any(${messages.map(({ topic }) => topic)})
-      and about_id = any(${messages.map(({ about }) => about)}::uuid[])
+      and record_id = any(${messages.map(({ about }) => about)}::uuid[])
       and status <> 'sent'
     order by created_at`,
   )
   const existingIds = new Map(
-    unsentMessages.map(({ id, topic, about_id, channel }) => [`${topic} ${about_id} ${channel}`, id]),
+    unsentMessages.map(({ id, topic, record_id, channel }) => [`${topic} ${record_id} ${channel}`, id]),
   )
   const messagesWithIds = messages.map(({ channel = 'whatsapp', ...message }) => ({
     ...message,
@@ -64,23 +64,23 @@ export async function queueMessages(
   // Use a single statement: a shop can send thousands of reminders with one tap, while its other tills wait.
   const rows = await tx.list<MessageRow>(sql`
     insert into message
-      (shop_id, id, channel, topic, about_id, recipient, subject, body, for_owner, buyer_id, party_id, khata_words)
-    select ${shop}, id, channel, topic, about, recipient, subject, body, coalesce(for_owner, false), buyer, party, khata_words
+      (shop_id, id, channel, topic, record_id, recipient, subject, body, owner_only, bought_by, party_id, khata_sentence)
+    select ${shop}, id, channel, topic, about, recipient, subject, body, coalesce(owner_only, false), buyer, party, khata_sentence
     from jsonb_to_recordset(${JSON.stringify(messagesWithIds)}::jsonb)
-      as new (id uuid, channel text, topic text, about uuid, recipient text, subject text, body text, for_owner boolean,
-        buyer uuid, party uuid, khata_words text)
+      as new (id uuid, channel text, topic text, about uuid, recipient text, subject text, body text, owner_only boolean,
+        buyer uuid, party uuid, khata_sentence text)
     on conflict (shop_id, id) do update
       set recipient = excluded.recipient, subject = excluded.subject, body = excluded.body, party_id = excluded.party_id,
-        khata_words = excluded.khata_words, status = 'queued', error = null, created_at = now(), sent_at = null
+        khata_sentence = excluded.khata_sentence, status = 'queued', error = null, created_at = now(), sent_at = null
     returning ${messageColumns}`)
   return rows.map(toMessage)
 }
 
 /**
- * SQL for whether a server can send messages through this channel (WhatsApp or e-mail). Such a server updates `declared_at` every
+ * SQL for whether a server can send messages through this channel (WhatsApp or e-mail). Such a server updates `last_reported_at` every
  * few minutes.
  */
-const isChannelOpenSql = sql`declared_at > now() - interval '10 minutes'`
+const isChannelOpenSql = sql`last_reported_at > now() - interval '10 minutes'`
 
 /** Lists the channels through which a server on this database can send messages. */
 export const listOpenChannels = async (tx: Transaction) =>
@@ -97,7 +97,7 @@ export function listOwnerRecipients(
 ) {
   return (['whatsapp', 'email'] as const).flatMap((channel) => {
     const recipient = settings[`owner_${channel}`]
-    return wantedChannels[channel] && recipient ? { channel, recipient, for_owner: true } : []
+    return wantedChannels[channel] && recipient ? { channel, recipient, owner_only: true } : []
   })
 }
 
@@ -107,17 +107,17 @@ export const queueMessage = async (tx: Transaction, shop: string, message: NewMe
 /** Deletes unsent messages about a record, because they are no longer true. */
 export const cancelMessages = (tx: Transaction, shop: string, topic: string, recordId: string) =>
   tx.run(sql`
-    delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${recordId} and status <> 'sent'`)
+    delete from message where shop_id = ${shop} and topic = ${topic} and record_id = ${recordId} and status <> 'sent'`)
 
 /** Corrects an unsent message about a record that has changed. */
 export const correctMessage = (
   tx: Transaction,
   shop: string,
-  { topic, about, recipient, body, party, khata_words }: NewMessage,
+  { topic, about, recipient, body, party, khata_sentence }: NewMessage,
 ) =>
   tx.run(sql`
-    update message set recipient = ${recipient}, body = ${body}, party_id = ${party ?? null}, khata_words = ${khata_words ?? null}
-    where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status <> 'sent'`)
+    update message set recipient = ${recipient}, body = ${body}, party_id = ${party ?? null}, khata_sentence = ${khata_sentence ?? null}
+    where shop_id = ${shop} and topic = ${topic} and record_id = ${about} and status <> 'sent'`)
 
 /**
  * Corrects or deletes unsent messages about a khata that has changed. `settleChange` calls this function after every change of
@@ -126,10 +126,10 @@ export const correctMessage = (
 export const cancelOutdatedMessages = (tx: Transaction, shop: string, party: string) =>
   tx.run(sql`
     with corrected as (
-      update message set body = replace(body, khata_words, ''), khata_words = ''
-      where shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words <> ''
+      update message set body = replace(body, khata_sentence, ''), khata_sentence = ''
+      where shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_sentence <> ''
     ),
-    ${deleteUnsentSql(sql`shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words is null`)}`)
+    ${deleteUnsentSql(sql`shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_sentence is null`)}`)
 
 /** Redirects unsent messages after a phone number or e-mail address was corrected, or deletes them if there is no new one. */
 export async function redirectUnsentMessages(
@@ -190,7 +190,7 @@ export async function readLastSentAt(
 ): Promise<string | null> {
   const { at } = await tx.one<{ at: string | null }>(sql`
     select moment(max(sent_at)) as at from message
-    where shop_id = ${shop} and topic = ${topic} and about_id = ${recordId} and status = 'sent'`)
+    where shop_id = ${shop} and topic = ${topic} and record_id = ${recordId} and status = 'sent'`)
   return at
 }
 

@@ -3,7 +3,7 @@ import type { SecurityEvent, SecurityKind } from '../../contract/reports/audit-s
 import { sql, type Transaction } from './database/database.ts'
 import { formatNumber } from './documents/format.ts'
 
-type Details = Pick<SecurityEvent, 'before' | 'after' | 'reason' | 'approved_by' | 'link' | 'logged'>
+type Details = Pick<SecurityEvent, 'before' | 'after' | 'reason' | 'approved_by' | 'link' | 'log_entry'>
 
 /** An entry of the owner's security list: a changed price, a broken rule, or a record that was reversed. */
 export interface NewSecurityEvent extends Partial<Details> {
@@ -27,10 +27,10 @@ export async function saveSecurityEvents(
 ) {
   if (!events.length) return
   await tx.run(sql`
-    insert into security_event (shop_id, user_id, kind, label, ref, before, after, reason, approved_by, amount_paisa, link, logged)
+    insert into security_event (shop_id, user_id, kind, label, ref, before, after, reason, approved_by, amount_paisa, link, log_entry)
     select ${shop}::uuid, ${user.id}::uuid, event.* from jsonb_to_recordset(${JSON.stringify(events)}::jsonb)
       as event (kind text, label text, ref text, before jsonb, after jsonb, reason text, approved_by text,
-        amount_paisa bigint, link jsonb, logged jsonb)`)
+        amount_paisa bigint, link jsonb, log_entry jsonb)`)
 }
 
 type Fields = Record<string, string | number | null | undefined>

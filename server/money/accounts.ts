@@ -117,7 +117,7 @@ async function deleteAccount(
     sql`delete from cash_account where shop_id = ${asker.shop} and id = ${id}`,
   )
   if (!isDeleted)
-    await tx.run(sql`update cash_account set hidden_at = now() where shop_id = ${asker.shop} and id = ${id}`)
+    await tx.run(sql`update cash_account set deleted_at = now() where shop_id = ${asker.shop} and id = ${id}`)
   await logActivity(tx, asker, { action: 'delete', entity: 'cash_account', ref: account.name })
 }
 
@@ -152,7 +152,7 @@ async function voidTransfer(
   { id, reason }: RequestTo<'POST /ledger/groups/:id/reverse'>,
 ) {
   const { document_no, amount_paisa } = await readLiveTransfer(tx, asker.shop, id)
-  await reverseEntries(tx, asker, id, { cause: 'void', reason })
+  await reverseEntries(tx, asker, id, { kind: 'void', reason })
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'ledger_group',

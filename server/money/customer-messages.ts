@@ -34,7 +34,7 @@ export async function queueReceiptMessage(
     recipient: phone,
     body,
     party: partyId,
-    khata_words: ` ${balanceText}`,
+    khata_sentence: ` ${balanceText}`,
   })
 }
 

@@ -18,10 +18,10 @@ export const dayClose = defineRoutes((on) => {
 })
 
 /** SQL for the counted cash minus the cash that the books expected at that time. Negative: cash was missing. */
-const drawerDifferencePaisaSql = sql`(counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa)`
+const drawerDifferencePaisaSql = sql`(counted_paisa - opening_paisa - in_paisa + out_paisa - after_midnight_paisa)`
 
 /**
- * Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before: `later_paisa` is then the cash that
+ * Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before: `after_midnight_paisa` is then the cash that
  * has moved since midnight.
  */
 async function readDrawerCash(tx: Transaction, asker: Asker) {
@@ -34,9 +34,11 @@ async function readDrawerCash(tx: Transaction, asker: Asker) {
     }
   const { balance_paisa, in_paisa, out_paisa } = await readCashOnDay(day)
   const cashAfterMidnight = day === asker.day ? undefined : await readCashOnDay(asker.day)
-  const later_paisa = cashAfterMidnight ? cashAfterMidnight.in_paisa - cashAfterMidnight.out_paisa : 0
-  const opening_paisa = balance_paisa - later_paisa - in_paisa + out_paisa
-  return { day, balance_paisa, opening_paisa, in_paisa, out_paisa, later_paisa }
+  const after_midnight_paisa = cashAfterMidnight
+    ? cashAfterMidnight.in_paisa - cashAfterMidnight.out_paisa
+    : 0
+  const opening_paisa = balance_paisa - after_midnight_paisa - in_paisa + out_paisa
+  return { day, balance_paisa, opening_paisa, in_paisa, out_paisa, after_midnight_paisa }
 }
 
 const isDayClosed = async (tx: Transaction, shop: string, day: Day) =>
@@ -52,7 +54,7 @@ async function previewClose(tx: Transaction, asker: Asker): Promise<DayClosePrev
     opening: toRupees(drawerCash.opening_paisa),
     cash_in: toRupees(drawerCash.in_paisa),
     cash_out: toRupees(drawerCash.out_paisa),
-    since_midnight: toRupees(drawerCash.later_paisa),
+    since_midnight: toRupees(drawerCash.after_midnight_paisa),
     expected: toRupees(drawerCash.balance_paisa),
     last_difference: toRupees(lastClose?.difference_paisa ?? 0),
     closed: await isDayClosed(tx, asker.shop, drawerCash.day),
@@ -66,15 +68,15 @@ async function closeDay(
   request: RequestTo<'POST /expenses/day-close'>,
 ): Promise<DayClose> {
   const drawerCash = await readDrawerCash(tx, asker)
-  const { day, balance_paisa, opening_paisa, in_paisa, out_paisa, later_paisa } = drawerCash
+  const { day, balance_paisa, opening_paisa, in_paisa, out_paisa, after_midnight_paisa } = drawerCash
   if (await isDayClosed(tx, asker.shop, day)) throw new Refusal('day_closed')
   // Refuse if cash has moved since the preview: only the person who counted knows whether his count includes it.
   checkStateToken(request.drawer_token, createStateToken(drawerCash))
   const countedPaisa = toPaisa(request.counted)
   const difference = countedPaisa - balance_paisa
   await tx.run(sql`
-    insert into day_close (shop_id, day, opening_paisa, in_paisa, out_paisa, later_paisa, counted_paisa, user_id)
-    values (${asker.shop}, ${day}, ${opening_paisa}, ${in_paisa}, ${out_paisa}, ${later_paisa}, ${countedPaisa}, ${asker.user.id})`)
+    insert into day_close (shop_id, day, opening_paisa, in_paisa, out_paisa, after_midnight_paisa, counted_paisa, user_id)
+    values (${asker.shop}, ${day}, ${opening_paisa}, ${in_paisa}, ${out_paisa}, ${after_midnight_paisa}, ${countedPaisa}, ${asker.user.id})`)
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'day_close',

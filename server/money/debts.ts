@@ -156,7 +156,7 @@ export async function moveDebt(tx: Transaction, asker: Asker, documentId: string
 export async function deleteDebt(tx: Transaction, asker: Asker, documentId: string) {
   const paymentIds = await tx.list<{ id: string }>(sql`
     select payment.id from settlement join payment on payment.shop_id = settlement.shop_id and payment.id = made_by
-    where settlement.shop_id = ${asker.shop} and ${documentId} in (debit_id, credit_id) and made_by <> ${documentId} and not has_purpose
+    where settlement.shop_id = ${asker.shop} and ${documentId} in (debit_id, credit_id) and made_by <> ${documentId} and not has_chosen_bills
     group by payment.id, day, payment.at order by day, payment.at`)
   await tx.run(sql`
     insert into undone_repayment (shop_id, lending_id, amount_paisa, at, undone_at)
@@ -200,10 +200,10 @@ export const findDebt = (tx: Transaction, shop: string, documentId: string) =>
 
 /**
  * SQL for what was paid on documents after they were made, with one row for each settlement. `made_by`: the document that has
- * caused it. `is_document`: another document has paid this part. Then `payment_id` and `no` are those of that document.
+ * caused it. `paid_by_document`: another document has paid this part. Then `payment_id` and `no` are those of that document.
  */
 export const laterPayments = sql`(
-  select part.shop_id, part.document_id, device_id, part.amount_paisa, made_by, payment.id is null as is_document,
+  select part.shop_id, part.document_id, device_id, part.amount_paisa, made_by, payment.id is null as paid_by_document,
     paying.document_id as payment_id, paying.document_no as no, coalesce(payment.day, ${shopDaySql(sql`part.at`)}) as day,
     coalesce(payment.at, part.at) as at, coalesce(method, 'other') as method, paying.document_type = 'lending' as is_lending,
     coalesce(payment.amount_paisa, part.amount_paisa) as whole_paisa
@@ -232,7 +232,7 @@ export async function listPaymentBlockers(
   }>(sql`
     select payment_id, no, is_lending, case when is_lending then sum(amount_paisa) else max(whole_paisa) end::bigint as amount_paisa
     from ${laterPayments} later
-    where shop_id = ${shop} and document_id = ${documentId} and not is_document and (is_lending or made_by = payment_id)
+    where shop_id = ${shop} and document_id = ${documentId} and not paid_by_document and (is_lending or made_by = payment_id)
     group by payment_id, no, is_lending order by min(day), no`)
   return payments.map(({ payment_id, no, is_lending, amount_paisa }) => ({
     code: is_lending ? 'khata_adjusted' : 'later_payment',

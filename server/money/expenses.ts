@@ -116,7 +116,7 @@ async function correctExpense(
   const day = changes.date ?? previousRow.day
 
   const reversalResult = await reverseEntries(tx, asker, id, {
-    cause: 'correction',
+    kind: 'correction',
     reason: 'corrected',
     replacement_day: day,
   })
@@ -173,7 +173,7 @@ export async function voidExpense(
 ) {
   const { no, amount_paisa } = await readLiveExpense(tx, asker.shop, id)
   const security = { ...describeReversedExpense(await readExpense(tx, asker.shop, id)), reason }
-  await reverseEntries(tx, asker, id, { cause: 'void', reason })
+  await reverseEntries(tx, asker, id, { kind: 'void', reason })
   await markVoided(tx, asker, 'expense', id, reason)
   await logActivity(tx, asker, { action: 'void', entity: 'expense', ref: no, amount_paisa, security })
 }

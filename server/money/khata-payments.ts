@@ -21,7 +21,7 @@ export const listKhataPayments = (tx: Transaction, shop: string, saleIds: string
     left join purchase on purchase.shop_id = part.shop_id and purchase.id = paying.document_id
     cross join lateral (
       select case
-        when not is_document then 'advance'
+        when not paid_by_document then 'advance'
         when purchase.exchange_id is not null then 'exchange'
         when exists (
           select from purchase_line where shop_id = purchase.shop_id and purchase_id = purchase.id and device_id is not null

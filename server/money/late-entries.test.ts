@@ -47,7 +47,7 @@ test.each([
   expect((await salesman.get('/expenses/day-close/preview')).body.cash_out).toBe(counts ? 0 : 700)
   const logged = await database.snapshot((tx) =>
     tx.list(sql`
-      select moment(made_at) as made, at > now() - interval '1 minute' as arrived_now from activity
+      select moment(made_offline_at) as made, at > now() - interval '1 minute' as arrived_now from activity
       where shop_id = ${shop.id} and entity in ('expense', 'payment')`),
   )
   const entry = { made: ago < 0 ? expect.any(String) : header['x-made-at'], arrived_now: true }

@@ -33,7 +33,7 @@ export async function listOpenDebts(tx: Transaction, shop: string, partyId: stri
     sql`
     select document_id as id, document_type as type, document_no as no, case when due_paisa > 0 then direction when direction = 'in' then 'out' else 'in' end as direction,
       due_paisa + credit_paisa as paisa, credit_paisa > 0 as is_credit, case when due_paisa > 0 then due_date end as due_date, settled_paisa, case when due_paisa > 0 then (
-        select json_build_object('rest_paisa', rest_paisa, 'months', months, 'monthly_paisa', monthly_paisa, 'due_day', due_day, 'first_due', first_due)
+        select json_build_object('financed_paisa', financed_paisa, 'months', months, 'monthly_paisa', monthly_paisa, 'due_day', due_day, 'first_due', first_due)
         from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id and cancelled_at is null
       ) end as plan
     from debt where shop_id = ${shop} and party_id = ${partyId} and settled_paisa <> amount_paisa

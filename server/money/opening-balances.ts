@@ -94,7 +94,7 @@ export async function voidOpeningBalance(
   )
   const party = await readKhata(tx, asker.shop, party_id)
   if (!(await markVoided(tx, asker, 'opening_balance', id, reason))) throw new Refusal('already_voided')
-  await reverseEntries(tx, asker, id, { cause: 'void', reason })
+  await reverseEntries(tx, asker, id, { kind: 'void', reason })
   // The payments that had paid this balance become free money again.
   await deleteDebt(tx, asker, id)
   await logActivity(tx, asker, {

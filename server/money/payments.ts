@@ -28,7 +28,7 @@ import { nextPageSql } from '../core/pagination.ts'
 import { dayInPeriodSql } from '../core/periods.ts'
 import { describeEdit } from '../core/security-events.ts'
 import { checkNotVoided, checkStateToken } from '../core/state-tokens.ts'
-import { distinguishingDetailSql } from '../parties/parties.ts'
+import { phoneOrCitySql } from '../parties/parties.ts'
 import { cancelReceiptMessage, queueReceiptMessage } from './customer-messages.ts'
 import { deleteDebt, insertDebt, laterPayments, type NewDebt, rewriteDebt, settleChange } from './debts.ts'
 import { paymentTokenSql } from './lending.ts'
@@ -91,7 +91,7 @@ export async function bookPayment(
     cash_account_id: await findOrCreateCashAccount(tx, asker.shop, asker.day, request.details),
     notes: request.notes ?? null,
     due_date: lending?.due_date ?? null,
-    has_purpose: chosenDebts !== undefined,
+    has_chosen_bills: chosenDebts !== undefined,
   }
   const payment = await saveAndPostPayment(tx, asker, party, record)
   await insertDebt(tx, asker, describeDebt(party, payment, record))
@@ -173,7 +173,7 @@ interface PaymentRecord {
   notes: string | null
   due_date: Day | null
   /** True if the user chose the bills for the payment, or chose that it pays none. */
-  has_purpose: boolean
+  has_chosen_bills: boolean
 }
 
 /** Saves a payment and posts it to its money account and the khata. The caller pays debts with it. */
@@ -198,10 +198,10 @@ async function saveAndPostPayment(
       )`
   const { id } = await tx.one<{ id: string }>(sql`
     insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, at, method, details, cash_account_id,
-      notes, due_date, has_purpose, user_id, edited_by, replaces_id, balance_after_paisa)
+      notes, due_date, has_chosen_bills, user_id, edited_by, replaces_id, balance_after_paisa)
     values (${asker.shop}, ${no}, ${party.id}, ${payment.direction}, ${payment.is_lending}, ${payment.amount_paisa},
       ${payment.day}, ${payment.at}, ${payment.details?.method ?? 'cash'}, ${payment.details && JSON.stringify(payment.details)},
-      ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${payment.has_purpose}, ${user_id}, ${edited_by},
+      ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${payment.has_chosen_bills}, ${user_id}, ${edited_by},
       ${replacedPayment?.id ?? null}, ${balanceBeforeSql} + ${balanceChange(payment)})
     returning id`)
   const { amount_paisa: amount, is_lending, cash_account_id: cashAccountId } = payment
@@ -248,7 +248,7 @@ async function correctPayment(
   const day = correction.date ?? payment.day
   const { reason } = correction
   const reversalResult = await reversePayment(tx, asker, payment, {
-    cause: 'correction',
+    kind: 'correction',
     reason,
     replaced_by: no,
     replacement_day: day,
@@ -266,7 +266,7 @@ async function correctPayment(
   const correctedPayment = await saveAndPostPayment(tx, asker, party, record, { ...payment, reversalResult })
   await rewriteDebt(tx, asker, id, describeDebt(party, correctedPayment, record))
   await settleChange(tx, asker, party.id)
-  const chosenDebts = payment.has_purpose
+  const chosenDebts = payment.has_chosen_bills
     ? await listChosenDebts(tx, asker.shop, correctedPayment.id)
     : undefined
   await payWithPayment(tx, asker, party.id, correctedPayment.id, chosenDebts)
@@ -294,7 +294,7 @@ async function voidPayment(
   { id, reason }: RequestTo<'POST /payments/:id/void'>,
 ) {
   const { payment, party } = await readLivePayment(tx, asker.shop, id)
-  await reversePayment(tx, asker, payment, { cause: 'void', reason })
+  await reversePayment(tx, asker, payment, { kind: 'void', reason })
   await deleteDebt(tx, asker, id)
   await logActivity(tx, asker, {
     action: 'void',
@@ -342,7 +342,7 @@ interface StoredPayment extends PaymentRecord {
 
 async function readLivePayment(tx: Transaction, shop: string, id: string) {
   const row = await tx.read<StoredPayment & { is_void: boolean; successor: string | null }>(sql`
-    select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, has_purpose,
+    select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, has_chosen_bills,
       user_id, balance_after_paisa, ${paymentTokenSql} as payment_token, voided_at is not null as is_void,
       (select no from payment next where next.shop_id = payment.shop_id and next.replaces_id = payment.id) as successor
     from payment where shop_id = ${shop} and id = ${id}`)
@@ -379,7 +379,7 @@ const selectPayments = (tx: Transaction, filter: Sql) =>
   listViaJson<Payment>(
     tx,
     sql`
-    select payment.id, no, party_id, party.name as party_name, ${distinguishingDetailSql} as party_known_by, day as date, method,
+    select payment.id, no, party_id, party.name as party_name, ${phoneOrCitySql} as party_phone_or_city, day as date, method,
       case when voided_at is null then 'posted' else 'voided' end as status, direction,
       rupees(amount_paisa) as amount, case when is_lending then 'lending' end as purpose, payment.notes, due_date,
       ${paymentTokenSql} as payment_token, case when voided_at is not null then (

@@ -124,7 +124,7 @@ export function createKhataReport(paper: Paper, party: Khata, lines: KhataLine[]
   // Mark reversed entries in words too, because a CSV file can't strike text through.
   const describeEntry = (line: KhataLine): BilingualText => {
     const { en, ur } = line.what
-    if (!line.reversed || line.cause) return { en, ur }
+    if (!line.reversed || line.reversal_kind) return { en, ur }
     return isStruckOut(line)
       ? { en: `${en} (undone)`, ur: `${ur} (منسوخ)` }
       : { en: `${en} (undone later)`, ur: `${ur} (بعد میں منسوخ)` }

@@ -237,5 +237,8 @@ test.each([
 ])('a list that names somebody tells him from his namesakes by %s', async (_, his, known) => {
   const { id } = (await shop.owner.post('/parties', { name: 'Namesake', kinds: ['customer'], ...his })).body
   await shop.owner.post('/payments', { party_id: id, direction: 'in', amount: 500 })
-  expect((await shop.owner.get('/payments')).body[0]).toMatchObject({ party_id: id, party_known_by: known })
+  expect((await shop.owner.get('/payments')).body[0]).toMatchObject({
+    party_id: id,
+    party_phone_or_city: known,
+  })
 })

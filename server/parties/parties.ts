@@ -26,7 +26,7 @@ import { redirectUnsentMessages } from '../core/messages.ts'
 export const parties = defineRoutes((on) => {
   on.get('/parties', { who: shopStaff }, (tx, asker, filter) => listParties(tx, asker.shop, filter))
   on.get('/parties/by-phone/:phone', { who: shopStaff }, async (tx, asker, { phone }) =>
-    readParty(tx, sql`shop_id = ${asker.shop} and phone = ${phoneForApi(phone)} and hidden_at is null`),
+    readParty(tx, sql`shop_id = ${asker.shop} and phone = ${phoneForApi(phone)} and deleted_at is null`),
   )
   on.get('/parties/:id', { who: shopStaff }, (tx, asker, { id }) =>
     readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`),
@@ -48,10 +48,10 @@ const partyColumns = sql`
   rupees(${billsBalancePaisaSql}) as bills_balance`
 
 /** A deleted party is still listed while its balance isn't 0. */
-export const isPartyListedSql = sql`(party.hidden_at is null or party.balance_paisa <> 0)`
+export const isPartyListedSql = sql`(party.deleted_at is null or party.balance_paisa <> 0)`
 
 /** What tells a party from others with the same name: the phone number, otherwise the place, otherwise the CNIC. */
-export const distinguishingDetailSql = sql`
+export const phoneOrCitySql = sql`
   coalesce(party.phone, nullif(concat_ws(', ', party.address, party.city), ''), party.cnic)`
 
 const searchedTextSql = sql`party.names || ' ' || party.places || ' ' || party.digits`
@@ -75,7 +75,7 @@ async function listParties(
       ${kind ? sql`and ${kind} = any(kinds)` : emptySql}
       ${with_balance ? sql`and balance_paisa <> 0` : emptySql}
       ${q ? sql`and ${as_written ? partyMatchesSql(q) : partySoundsLikeSql(q)}` : emptySql}
-    order by ${first ? sql`(${first} = any(kinds)) desc,` : emptySql} ${q ? sql`${matchRankSql(q)} desc,` : emptySql} ${with_balance ? sql`abs(balance_paisa) desc,` : emptySql} dealt_at desc, id`
+    order by ${first ? sql`(${first} = any(kinds)) desc,` : emptySql} ${q ? sql`${matchRankSql(q)} desc,` : emptySql} ${with_balance ? sql`abs(balance_paisa) desc,` : emptySql} last_dealt_at desc, id`
   return new JsonAnswer(await listJsonChunks(tx, partiesSql))
 }
 
@@ -123,7 +123,7 @@ export async function addParty(tx: Transaction, asker: Asker, party: RequestTo<'
   await refuseTakenPhone(tx, asker.shop, party.phone)
   const { id } = await tx.one<{ id: string }>(sql`
     insert into party
-      (shop_id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, dealt_at)
+      (shop_id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, last_dealt_at)
     values (${asker.shop}, ${party.name}, ${party.name_ur}, ${party.phone}, ${party.whatsapp}, ${party.cnic}, ${party.city},
       ${party.address}, ${party.notes}, ${party.kinds}, ${party.wholesale}, ${asker.at})
     returning id`)
@@ -182,6 +182,6 @@ export async function deleteParty(tx: Transaction, asker: Asker, { id }: Request
     sql`delete from party where shop_id = ${asker.shop} and id = ${id}`,
   )
   if (!isDeleted)
-    await tx.run(sql`update party set hidden_at = now() where shop_id = ${asker.shop} and id = ${id}`)
+    await tx.run(sql`update party set deleted_at = now() where shop_id = ${asker.shop} and id = ${id}`)
   await logActivity(tx, asker, { action: 'delete', entity: 'party', ref: party.name })
 }

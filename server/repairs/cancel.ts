@@ -28,7 +28,7 @@ async function cancelRepair(
   const blockers = await listRepairBlockers(tx, asker.shop, repair)
   if (blockers.length) throw new Refusal('blocked', { no: repair.no }, { blockers })
 
-  const reversal = { cause: 'void', reason } as const
+  const reversal = { kind: 'void', reason } as const
   // Skip a phone of the shop that was returned unrepaired: it went back on the shelf at that time.
   if (repair.status !== 'returned_unrepaired') await undoUnitMoves(tx, asker, id, reversal)
   await reverseEntries(tx, asker, id, reversal)

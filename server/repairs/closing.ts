@@ -83,7 +83,7 @@ async function closeRepair(
   }
   await tx.run(sql`
     update repair_job set paid_paisa = ${paid}, parts_cost_paisa = ${usedParts.cost}, outside_cost_paisa = ${outsideCost},
-      warranty_days = ${handover.warranty_days ?? null}, taken_before_paisa = null
+      warranty_days = ${handover.warranty_days ?? null}, paid_before_reopening_paisa = null
     where shop_id = ${asker.shop} and id = ${repair.id}`)
   await setRepairStatus(tx, asker, repair, 'delivered', handover.note)
   await logActivity(tx, asker, {

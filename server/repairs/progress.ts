@@ -118,6 +118,6 @@ async function queuePickupMessage(tx: Transaction, shop: string, { id, no, party
     recipient: phone,
     body,
     party: party_id,
-    khata_words: '',
+    khata_sentence: '',
   })
 }

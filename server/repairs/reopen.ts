@@ -24,7 +24,7 @@ async function reopenRepair(
   if (repair.status !== 'delivered' && repair.status !== 'returned_unrepaired')
     throw new Refusal('repair_not_given_back', { no: repair.no })
 
-  const reversal = { cause: 'void', reason } as const
+  const reversal = { kind: 'void', reason } as const
   await undoItemMoves(tx, asker, id, reversal)
   await undoUnitMoves(tx, asker, id, reversal, 'repair_returned')
   await reverseEntries(tx, asker, id, reversal, closingEntriesSql(repair))
@@ -34,7 +34,7 @@ async function reopenRepair(
   )
   await tx.run(sql`
     update repair_job set paid_paisa = 0, parts_cost_paisa = 0, outside_cost_paisa = 0,
-      taken_before_paisa = case status when 'delivered' then paid_paisa end
+      paid_before_reopening_paisa = case status when 'delivered' then paid_paisa end
     where shop_id = ${shop} and id = ${id}`)
   const { before } = await tx.one<{ before: Repair['status'] }>(sql`
     select to_status as before from repair_log

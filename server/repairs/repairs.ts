@@ -11,7 +11,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { nextPageSql } from '../core/pagination.ts'
 import { listLeftToPay } from '../money/left-to-pay.ts'
-import { billsBalancePaisaSql, distinguishingDetailSql, partyMatchesSql } from '../parties/parties.ts'
+import { billsBalancePaisaSql, partyMatchesSql, phoneOrCitySql } from '../parties/parties.ts'
 import { documentNumberFromCode } from '../trade/paper/codes.ts'
 import {
   belongsToRepairSql,
@@ -40,7 +40,7 @@ export const repairs = ({ PUBLIC_URL }: Environment) =>
   })
 
 const repairRowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${repairStatusSql(day)} as status,
-  ${isRepairOverdueSql(day)} as overdue, device_desc, party.name as party_name, ${distinguishingDetailSql} as party_known_by,
+  ${isRepairOverdueSql(day)} as overdue, device_desc, party.name as party_name, ${phoneOrCitySql} as party_phone_or_city,
   promised_at,
   rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
 
@@ -108,7 +108,7 @@ export async function listRepairDetails(tx: Transaction, shopAndDay: ShopAndDay,
   const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'due' | 'handed_back'>>(sql`
     select ${repairRowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
-      rupees(advance_paisa) as advance, rupees(${totalPaidSql}) as paid, rupees(taken_before_paisa) as taken_before,
+      rupees(advance_paisa) as advance, rupees(${totalPaidSql}) as paid, rupees(paid_before_reopening_paisa) as taken_before,
       rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit,
       case when closed_on is null then rupees(coalesce(least(-${billsBalancePaisaSql}, greatest(0, -${billsBalancePaisaSql} - ${promisedPaisaSql})), 0)) else 0 end as khata,
       ${partsJsonSql} as parts, ${partsTokenSql} as parts_token, ${billTokenSql} as bill_token, (

@@ -36,7 +36,7 @@ async function sendToLab(tx: Transaction, asker: Asker, request: RequestTo<'POST
   if (!lab.is_lab) throw new Refusal('not_a_lab', { name: lab.name })
 
   const trip = await tx.one<{ id: string }>(sql`
-    insert into lab_trip (shop_id, job_id, lab_party_id, job_status_before, problem, notes, quoted_cost_paisa,
+    insert into lab_trip (shop_id, job_id, lab_party_id, repair_status_before, problem, notes, quoted_cost_paisa,
       sent_on, expected_back, user_id, created_at)
     values (${shop}, ${repair.id}, ${request.lab_party_id}, ${repair.status}, ${request.problem}, ${request.notes},
       ${toPaisa(request.quoted_cost)}, ${day}, ${request.expected_back ?? null}, ${user.id}, ${at})
@@ -125,7 +125,7 @@ async function cancelTrip(
   const trip = await readOpenTrip(tx, asker.shop, id, trip_id)
   await tx.run(sql`
     update lab_trip set status = 'cancelled', cancel_reason = ${reason} where shop_id = ${asker.shop} and id = ${trip_id}`)
-  await setRepairStatus(tx, asker, repair, trip.job_status_before, formatNote(trip.lab_name, reason))
+  await setRepairStatus(tx, asker, repair, trip.repair_status_before, formatNote(trip.lab_name, reason))
   await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: repair.no })
 }
 
@@ -136,12 +136,12 @@ interface Trip {
   id: string
   lab_party_id: string
   lab_name: string
-  job_status_before: RepairStatus
+  repair_status_before: RepairStatus
 }
 
 async function readOpenTrip(tx: Transaction, shop: string, repairId: string, tripId: string): Promise<Trip> {
   const trip = await tx.read<Trip & { status: string }>(sql`
-    select trip.id, lab_party_id, lab.name as lab_name, job_status_before, trip.status from ${tripsWithLab}
+    select trip.id, lab_party_id, lab.name as lab_name, repair_status_before, trip.status from ${tripsWithLab}
     where trip.shop_id = ${shop} and job_id = ${repairId} and trip.id = ${tripId}`)
   if (trip.status !== 'at_lab') throw new Refusal('trip_over')
   return trip

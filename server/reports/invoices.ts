@@ -64,7 +64,7 @@ function billQueries(
   const sources = {
     sale: sql`
       select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${duePaisaSql},
-        case when voided_at is not null then 'void' when is_returned and ${duePaisaSql} = 0 then 'returned' ${dueOrPaidSql}
+        case when voided_at is not null then 'void' when is_fully_returned and ${duePaisaSql} = 0 then 'returned' ${dueOrPaidSql}
       from sale ${withDebt('sale')} ${whereSql('sale')} ${onlyOwedSql}`,
     purchase: sql`
       select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${duePaisaSql},

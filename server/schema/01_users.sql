@@ -39,7 +39,7 @@ create table shop (
   -- Which messages are sent, and to whom (contract/settings/messages.ts).
   notification_settings jsonb not null default '{}',
   -- The valuation ('avg' or 'fifo') of movements that don't store their own. Null: the shop's present setting.
-  valued_before text,
+  earlier_valuation text,
   created_at timestamptz not null default now()
 );
 create index shop_business on shop (business_id);
@@ -106,7 +106,7 @@ create table sign_in (
   method text not null check (method in ('password', 'pin', 'fingerprint', 'passkey', 'signup', 'reset', 'resumed')),
   device_hash text,
   -- True if this sign-in makes the user's PIN work on its device.
-  vouches boolean not null default true,
+  allows_pin boolean not null default true,
   user_agent text,
   ip text,
   started_at timestamptz not null default now(),
@@ -126,11 +126,11 @@ create table sign_in_token (
   kind text not null check (kind in ('access', 'refresh', 'link')),
   expires_at timestamptz not null,
   -- The refresh token that was exchanged for this one. The old token stays valid until the new one is used.
-  replaces text,
-  -- Only for links: the URL and the shop that the link opens.
-  opens text,
+  replaced_hash text,
+  -- Only for links.
+  linked_url text,
   shop_id uuid references shop (id),
-  check ((kind = 'link') = (opens is not null and shop_id is not null))
+  check ((kind = 'link') = (linked_url is not null and shop_id is not null))
 );
 create index sign_in_token_sign_in on sign_in_token (sign_in_id);
 
@@ -180,10 +180,10 @@ create table known_device (
 -- Wrong passwords, sent codes and sign-ups, counted by phone number or network address.
 create table attempt (
   id uuid primary key default gen_random_uuid(),
-  counted_for text not null,
+  limit_key text not null,
   at timestamptz not null default now()
 );
-create index attempt_counted_for on attempt (counted_for, at);
+create index attempt_counted_for on attempt (limit_key, at);
 create index attempt_at on attempt (at);
 
 create table one_time_code (

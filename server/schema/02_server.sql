@@ -4,8 +4,8 @@
 create table answered_request (
   shop_id uuid not null references shop (id),
   key text not null,
-  -- A hash of the request, so that the same key with another request is refused.
-  fingerprint text not null,
+  -- The same key with another request is refused.
+  request_hash text not null,
   answer jsonb,
   at timestamptz not null default now(),
   primary key (shop_id, key)
@@ -15,7 +15,7 @@ create table answered_request (
 create table number_series (
   shop_id uuid not null references shop (id),
   kind text not null,
-  last int not null,
+  last_number int not null,
   primary key (shop_id, kind)
 );
 
@@ -29,16 +29,16 @@ create table later_job (
   due_at timestamptz,
   tries int not null default 0,
   -- Set while a server works on the job: identifies its attempt.
-  claim uuid,
+  claim_id uuid,
   error text,
   primary key (shop_id, kind, key)
 );
 create index later_job_due on later_job (due_at) where due_at is not null;
 
--- How much a shop has uploaded in the hour that began at `since`.
+-- How much a shop has uploaded in the hour that began at `started_at`.
 create table upload_tally (
   shop_id uuid primary key references shop (id) on delete cascade,
-  since timestamptz not null,
+  started_at timestamptz not null,
   files int not null,
   bytes bigint not null
 );
@@ -48,23 +48,21 @@ create table activity (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
   user_id uuid not null references app_user (id),
-  -- Another user who was involved, for example the salesman whose price an owner approved.
+  -- For example the salesman whose price an owner approved.
   of_user_id uuid references app_user (id),
   action text not null,
   entity text not null,
-  -- What the log entry is about: the number of a document, or a name. `paper_id`: the document.
+  -- What the log entry is about: the number of a document, or a name.
   ref text,
   paper_id uuid,
   amount_paisa bigint,
-  -- The amount before somebody corrected it.
   before_paisa bigint,
-  -- The name before and after a change: of a renamed record, of a bill's party, or of an expense's category.
+  -- The name of a renamed record, of a bill's party, or of an expense's category.
   was text,
   becomes text,
   at timestamptz not null default now(),
-  -- When a late write was made on the device. `at` is the time at which it reached the server.
-  made_at timestamptz,
-  -- The day on which a backdated record counts. Null: it isn't backdated.
+  -- Only for a late write. `at` is the time at which it reached the server.
+  made_offline_at timestamptz,
   counts_on date,
   primary key (shop_id, id)
 );
@@ -82,7 +80,7 @@ create table message (
   channel text not null check (channel in ('whatsapp', 'email')),
   -- The kind of message (a reminder, a receipt, a password request), and the record that it is about.
   topic text not null,
-  about_id uuid,
+  record_id uuid,
   recipient text not null,
   -- Only for e-mails.
   subject text,
@@ -90,20 +88,20 @@ create table message (
   -- The party whose khata a message mentions, and the sentence about the khata. If the khata changes before the message is sent,
   -- this sentence is removed.
   party_id uuid,
-  khata_words text,
+  khata_sentence text,
   status text not null default 'queued' check (status in ('queued', 'sent', 'failed')),
   -- True if the message contains sales, cash or profit, so that only the owner may read it.
-  for_owner boolean not null default false,
+  owner_only boolean not null default false,
   -- The user who bought the goods, if the message contains what the shop paid for them. Other salesmen and technicians can't read
   -- such a message.
-  buyer_id uuid references app_user (id),
+  bought_by uuid references app_user (id),
   error text,
   created_at timestamptz not null default now(),
   sent_at timestamptz,
   primary key (shop_id, id)
 );
 create index message_time on message (shop_id, created_at);
-create index message_about on message (shop_id, topic, about_id, created_at);
+create index message_about on message (shop_id, topic, record_id, created_at);
 create index message_of_khata on message (shop_id, party_id) where status <> 'sent' and party_id is not null;
 create index message_reminder on message (created_at)
   where status <> 'sent' and topic in ('khata_reminder', 'lending_reminder', 'installment_reminder');
@@ -113,14 +111,14 @@ create index message_queued on message (created_at) where status = 'queued';
 create table message_channel (
   channel text primary key check (channel in ('whatsapp', 'email')),
   -- When a running server last reported that it sends by this channel.
-  declared_at timestamptz not null default now()
+  last_reported_at timestamptz not null default now()
 );
 
--- The number of messages that the server has sent for a shop by one channel, in the day that began at `since`.
+-- The number of messages that the server has sent for a shop by one channel, in the day that began at `started_at`.
 create table message_tally (
   shop_id uuid not null references shop (id) on delete cascade,
   channel text not null,
-  since timestamptz not null,
+  started_at timestamptz not null,
   sent int not null,
   primary key (shop_id, channel)
 );
@@ -133,7 +131,7 @@ create table missing_backup (day date primary key);
 create table assistant_use (
   shop_id uuid not null references shop (id),
   day date not null,
-  used int not null check (used >= 0),
+  question_count int not null check (question_count >= 0),
   primary key (shop_id, day)
 );
 

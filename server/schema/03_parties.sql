@@ -45,10 +45,10 @@ create table party (
   balance_paisa bigint not null default 0,
   last_entry_on date,
   -- When the party was added or last dealt with. Lists begin with the latest.
-  dealt_at timestamptz not null default now(),
+  last_dealt_at timestamptz not null default now(),
   created_at timestamptz not null default now(),
-  -- When the party was deleted. It is no longer in lists and pickers, but old bills still show its name.
-  hidden_at timestamptz,
+  -- A deleted party is no longer in lists and pickers, but old bills still show its name.
+  deleted_at timestamptz,
   -- All digits of the party's numbers, for finding a typed number.
   digits text not null generated always as (
     regexp_replace(coalesce(phone, '') || ' ' || coalesce(whatsapp, '') || ' ' || coalesce(cnic, ''), '[^0-9 ]', '', 'g')
@@ -60,9 +60,9 @@ create table party (
   sounds text not null generated always as (sounds(name || ' ' || coalesce(name_ur, ''))) stored,
   primary key (shop_id, id)
 );
-create unique index party_phone on party (shop_id, phone) where hidden_at is null;
+create unique index party_phone on party (shop_id, phone) where deleted_at is null;
 -- Only open khatas, which are a small part of all.
 create index party_open on party (shop_id, balance_paisa) where balance_paisa <> 0;
-create index party_kinds on party (shop_id, kinds, created_at) where hidden_at is null;
+create index party_kinds on party (shop_id, kinds, created_at) where deleted_at is null;
 -- Lets the database find the few labs among thousands of customers.
 create index party_lab on party (shop_id) where 'technician' = any (kinds);

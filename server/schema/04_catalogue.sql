@@ -59,4 +59,4 @@ create unique index colour_key on colour (shop_id, key) nulls not distinct;
 
 -- The hash of the built-in lists of models, storage sizes and colours that the server has saved in the tables above. If a new
 -- release changes the lists, the server saves them again.
-create table catalogue_list (fingerprint text not null);
+create table catalogue_list (lists_hash text not null);

@@ -12,7 +12,7 @@ create table barcode_setting (
 -- The last number of the business's own barcodes. All branches share it, because goods keep their barcode in another branch.
 create table barcode_series (
   business_id uuid primary key references business (id),
-  last bigint not null
+  last_number bigint not null
 );
 
 -- Every barcode that the business has used. It is never given to other goods.
@@ -68,8 +68,8 @@ create table item (
   -- The average cost of one piece. It is kept when no pieces are left.
   avg_cost_paisa bigint not null default 0 check (avg_cost_paisa >= 0),
   created_at timestamptz not null default now(),
-  -- When the item was deleted. It is no longer in lists and pickers, but old bills still show its name.
-  hidden_at timestamptz,
+  -- A deleted item is no longer in lists and pickers, but old bills still show its name.
+  deleted_at timestamptz,
   -- The texts in which typed numbers (`search`) and words (`words`) are looked for.
   search text not null generated always as (lower(
     name || ' ' || coalesce(variant, '') || ' ' || coalesce(name_ur, '') || ' ' || coalesce(brand, '') || ' '
@@ -111,7 +111,7 @@ create table item_batch (
   id uuid not null,
   seq bigint not null generated always as identity,
   -- Only for a batch of an edited purchase: the `seq` of the batch from the first version of the purchase, whose place it takes.
-  came_seq bigint,
+  original_seq bigint,
   item_id uuid not null,
   source text not null check (source in ('opening', 'purchase', 'adjust', 'transfer', 'return')),
   day date not null,
@@ -140,7 +140,7 @@ create table item_movement (
   seq bigint not null generated always as identity,
   -- Only for an edited purchase: the `seq` of the movement in its first version. The new movement counts as if it had happened
   -- then.
-  came_seq bigint,
+  original_seq bigint,
   item_id uuid not null,
   reason text not null check (reason in ('purchase', 'sale', 'return', 'adjust', 'void', 'repair')),
   day date not null,
@@ -152,9 +152,9 @@ create table item_movement (
   -- How the cost of the pieces that left was calculated: 'avg' or 'fifo'. Null: by the shop's present setting.
   valuation text,
   -- Corrects the cost of earlier sales. Positive: the sold pieces cost more than was booked.
-  difference_paisa bigint not null default 0,
+  cost_correction_paisa bigint not null default 0,
   -- The batches that the movement filled or emptied, for undoing it: [{ batch, qty, value }].
-  takings jsonb not null,
+  pieces_by_batch jsonb not null,
   -- Only for a sale: the pieces that it took from the customer's reservations, as [{ id, qty }].
   reservations jsonb,
   -- The average cost and the sale price of the item before the movement changed them. Undoing the movement restores them.

@@ -14,7 +14,7 @@ create table cash_account (
   -- Only the ledger's code writes this column.
   balance_paisa bigint not null default 0,
   created_at timestamptz not null default now(),
-  hidden_at timestamptz,
+  deleted_at timestamptz,
   primary key (shop_id, id)
 );
 create unique index cash_account_default on cash_account (shop_id) where is_default;
@@ -32,8 +32,8 @@ create table journal_entry (
   at timestamptz not null,
   -- When the entry was really made. `at` is earlier if the entry corrects an older record.
   written_at timestamptz not null default now(),
-  -- The day on which the first version of a corrected record was entered. Null: the day of `written_at`.
-  entered_on date,
+  -- Only for a corrected record. Null: the day of `written_at`.
+  first_entered_on date,
   -- The bill, payment or other record that the entry belongs to. A record can have several entries.
   document_id uuid not null,
   document_no text,
@@ -43,14 +43,14 @@ create table journal_entry (
   -- A reversed entry and its reversal refer to each other. `correction`: another entry has replaced the reversed one.
   reverses_id uuid,
   reversed_by_id uuid,
-  cause text check (cause in ('void', 'correction')),
+  reversal_kind text check (reversal_kind in ('void', 'correction')),
   reason text,
   reversed boolean not null generated always as (reverses_id is not null or reversed_by_id is not null) stored,
   primary key (shop_id, id),
   foreign key (shop_id, party_id) references party (shop_id, id),
   foreign key (shop_id, reverses_id) references journal_entry (shop_id, id),
   foreign key (shop_id, reversed_by_id) references journal_entry (shop_id, id),
-  check ((reverses_id is null) = (cause is null))
+  check ((reverses_id is null) = (reversal_kind is null))
 );
 create index journal_entry_document on journal_entry (shop_id, document_id);
 create index journal_entry_type on journal_entry (shop_id, type, day);
@@ -127,7 +127,7 @@ end $$;
 create trigger journal_line_stays before update or delete on journal_line
   for each statement execute function refuse_change();
 create trigger journal_entry_stays before delete or update of
-  shop_id, id, type, day, at, document_id, document_no, party_id, memo, user_id, reverses_id, cause, reason on journal_entry
+  shop_id, id, type, day, at, document_id, document_no, party_id, memo, user_id, reverses_id, reversal_kind, reason on journal_entry
   for each statement execute function refuse_change();
 
 -- Daily sums for reports: a few dozen rows a day, however much the shop sells. Only the trigger below writes them, so they always
@@ -137,15 +137,15 @@ create table ledger_day (
   day date not null,
   account text not null,
   -- The kind of document or movement that changed the account, for example `invoice`.
-  why text not null,
+  reason text not null,
   cash_account_id uuid,
   -- The sums of all entries of the day, including reversed ones.
   debit_paisa bigint not null,
   credit_paisa bigint not null,
   -- Debits minus credits, as if entries that were reversed later had never been booked.
-  live_paisa bigint not null
+  live_net_paisa bigint not null
 ) with (fillfactor = 90);
-create unique index ledger_day_key on ledger_day (shop_id, day, account, why, cash_account_id) nulls not distinct;
+create unique index ledger_day_key on ledger_day (shop_id, day, account, reason, cash_account_id) nulls not distinct;
 -- For reading one account over all its days.
 create index ledger_day_account on ledger_day (shop_id, account, day);
 -- For reading one cash drawer or bank account over all its days.
@@ -154,26 +154,26 @@ create index ledger_day_cash on ledger_day (shop_id, cash_account_id, day) where
 create function add_to_ledger_day() returns trigger language plpgsql as $$
 begin
   insert into ledger_day as kept
-  select line.shop_id, part.day, line.account, part.why, line.cash_account_id, sum(part.debit), sum(part.credit), sum(part.live)
+  select line.shop_id, part.day, line.account, part.reason, line.cash_account_id, sum(part.debit), sum(part.credit), sum(part.live)
   from added line
   -- The `offset 0` at the end of this subquery makes PostgreSQL find the journal entry by its index.
   cross join lateral (
     select entry.day,
-      case when cause = 'correction' and line.account = 'cash' then replace(line.money_reason, 'reversal_of_', 'correction_of_')
-        else coalesce(line.money_reason, line.khata_movement, replace(type, '_void', '')) end as why, (
+      case when reversal_kind = 'correction' and line.account = 'cash' then replace(line.money_reason, 'reversal_of_', 'correction_of_')
+        else coalesce(line.money_reason, line.khata_movement, replace(type, '_void', '')) end as reason, (
       select day from journal_entry first where first.shop_id = entry.shop_id and first.id = entry.reverses_id
     ) as first_day
     from journal_entry entry where entry.shop_id = line.shop_id and entry.id = line.entry_id offset 0
   ) entry
   cross join lateral (values
-    (line.day, entry.why, line.debit_paisa, line.credit_paisa, 0),
-    (coalesce(first_day, entry.day), regexp_replace(entry.why, '^(reversal|correction)_of_', ''), 0, 0, line.debit_paisa - line.credit_paisa)
-  ) part (day, why, debit, credit, live)
+    (line.day, entry.reason, line.debit_paisa, line.credit_paisa, 0),
+    (coalesce(first_day, entry.day), regexp_replace(entry.reason, '^(reversal|correction)_of_', ''), 0, 0, line.debit_paisa - line.credit_paisa)
+  ) part (day, reason, debit, credit, live)
   group by 1, 2, 3, 4, 5
-  on conflict (shop_id, day, account, why, cash_account_id) do update set
+  on conflict (shop_id, day, account, reason, cash_account_id) do update set
     debit_paisa = kept.debit_paisa + excluded.debit_paisa,
     credit_paisa = kept.credit_paisa + excluded.credit_paisa,
-    live_paisa = kept.live_paisa + excluded.live_paisa;
+    live_net_paisa = kept.live_net_paisa + excluded.live_net_paisa;
   return null;
 end $$;
 create trigger journal_line_sums after insert on journal_line

@@ -12,7 +12,7 @@ create table payment (
   -- The sum of the payment's allocations.
   allocated_paisa bigint not null default 0,
   -- True if the user decided which bills the payment pays, if any. Editing the payment then keeps his choice.
-  has_purpose boolean not null default false,
+  has_chosen_bills boolean not null default false,
   -- The khata's balance when the payment was saved. A receipt that is printed again later shows the same balance.
   balance_after_paisa bigint not null,
   day date not null,
@@ -23,7 +23,7 @@ create table payment (
   details jsonb,
   cash_account_id uuid not null,
   notes text,
-  -- Only for len-den: when the money should be returned, and how much of it is still owed.
+  -- Only for len-den.
   due_date date,
   open_paisa bigint not null default 0,
   user_id uuid not null references app_user (id),
@@ -92,7 +92,7 @@ create table allocation (
   -- The phone that the money was meant for. Null: the money was for the whole bill.
   device_id uuid,
   amount_paisa bigint not null check (amount_paisa > 0),
-  -- True if the allocation was made later, out of free money. False if it was made together with the payment.
+  -- False: the allocation was made together with the payment.
   adjusted boolean not null,
   primary key (shop_id, payment_id, id),
   foreign key (shop_id, payment_id) references payment (shop_id, id),
@@ -243,9 +243,8 @@ create table day_close (
   opening_paisa bigint not null,
   in_paisa bigint not null,
   out_paisa bigint not null,
-  -- Only for a day that was closed after midnight: the cash that moved after midnight, and was counted with the rest. Negative:
-  -- more went out than came in.
-  later_paisa bigint not null default 0,
+  -- Only for a day that was closed after midnight: this cash was counted with the rest. Negative: more went out than came in.
+  after_midnight_paisa bigint not null default 0,
   counted_paisa bigint not null,
   user_id uuid not null references app_user (id),
   at timestamptz not null default now(),

@@ -30,10 +30,10 @@ create table purchase (
   extra_costs_paisa bigint not null check (extra_costs_paisa >= 0),
   extra_costs_note text,
   total_paisa bigint not null,
-  -- `paid_paisa`: the money that was paid with the bill. `set_off_paisa`: only in an exchange, the part of the old phone's price
-  -- that pays for the new phone. It has nothing to do with the table `set_off`.
+  -- `paid_paisa`: the money that was paid with the bill. `trade_in_paisa`: the part of the old phone's price that pays for the new
+  -- phone.
   paid_paisa bigint not null check (paid_paisa >= 0),
-  set_off_paisa bigint not null check (set_off_paisa >= 0),
+  trade_in_paisa bigint not null check (trade_in_paisa >= 0),
   -- The value of the live returns of this bill, minus what the seller kept.
   returned_paisa bigint not null default 0 check (returned_paisa >= 0),
   -- The bank, cheque number and so on, as the screen sent them. Null: cash.
@@ -48,7 +48,7 @@ create table purchase (
   replaces_id uuid,
   -- The user who edited the bill last. `user_id` is the one who made its first version.
   edited_by uuid references app_user (id),
-  -- The goods that an edit removed from the bill, and the goods that it added. Null: the goods stayed the same.
+  -- What the last edit has changed. Null: the goods stayed the same.
   goods_before text,
   goods_after text,
   voided_at timestamptz,
@@ -87,13 +87,12 @@ create table sale (
   total_paisa bigint not null check (total_paisa > 0),
   -- The cost of all lines. The profit is the total minus the tax and this cost.
   cost_paisa bigint not null check (cost_paisa >= 0),
-  -- `paid_paisa`: the money that was paid with the bill. `set_off_paisa`: only in an exchange, the part that the old phone paid. It
-  -- has nothing to do with the table `set_off`.
+  -- `paid_paisa`: the money that was paid with the bill. `trade_in_paisa`: what the old phone paid in an exchange.
   paid_paisa bigint not null check (paid_paisa >= 0),
-  set_off_paisa bigint not null check (set_off_paisa >= 0),
-  -- The `net_total` of the returned lines, and whether every line was returned.
+  trade_in_paisa bigint not null check (trade_in_paisa >= 0),
+  -- The `net_total` of the returned lines.
   returned_paisa bigint not null default 0 check (returned_paisa >= 0),
-  is_returned boolean not null default false,
+  is_fully_returned boolean not null default false,
   -- The bank, cheque number and so on, as the screen sent them. Null: cash.
   payment jsonb,
   cash_account_id uuid,
@@ -115,7 +114,7 @@ create table sale (
   replaces_id uuid,
   -- The user who edited the bill last. `user_id` is the one who made its first version.
   edited_by uuid references app_user (id),
-  -- The goods that an edit removed from the bill, and the goods that it added. Null: the goods stayed the same.
+  -- What the last edit has changed. Null: the goods stayed the same.
   goods_before text,
   goods_after text,
   voided_at timestamptz,
@@ -131,7 +130,7 @@ create table sale (
   foreign key (shop_id, replaces_id) references sale (shop_id, id),
   check (discount_paisa between 0 and subtotal_paisa),
   check (paid_paisa = 0 or cash_account_id is not null),
-  check ((paid_paisa + set_off_paisa) <= total_paisa),
+  check ((paid_paisa + trade_in_paisa) <= total_paisa),
   check (party_id is not null or paid_paisa = total_paisa)
 );
 create index sale_day on sale (shop_id, day, created_at, id);
@@ -152,7 +151,7 @@ create table installment_plan (
   id uuid not null default gen_random_uuid(),
   sale_id uuid not null,
   -- The total of the bill minus the down payment: the sum of all installments.
-  rest_paisa bigint not null,
+  financed_paisa bigint not null,
   months int not null check (months > 0),
   monthly_paisa bigint not null,
   due_day int not null check (due_day between 1 and 31),
@@ -167,7 +166,7 @@ create table installment_plan (
   primary key (shop_id, id),
   unique (shop_id, sale_id),
   foreign key (shop_id, sale_id) references sale (shop_id, id),
-  check (monthly_paisa > 0 and (monthly_paisa * (months - 1)) < rest_paisa)
+  check (monthly_paisa > 0 and (monthly_paisa * (months - 1)) < financed_paisa)
 );
 
 -- A held sale. It reserves no goods.
@@ -200,11 +199,11 @@ create table bill_return (
   -- Paid back in money.
   refund_paisa bigint not null check (refund_paisa >= 0),
   -- The cut: what the shop doesn't give back to the customer, or the seller to the shop.
-  kept_paisa bigint not null check (kept_paisa >= 0),
+  cut_paisa bigint not null check (cut_paisa >= 0),
   -- Credited to the party's khata.
   to_khata_paisa bigint not null check (to_khata_paisa >= 0),
-  -- The unpaid part of the bill that the returned goods cancelled. It is included in `to_khata_paisa`.
-  cleared_paisa bigint not null default 0,
+  -- The part of `to_khata_paisa` that was still owed on the bill.
+  cancelled_debt_paisa bigint not null default 0,
   tax_paisa bigint not null default 0,
   -- The cost of the goods in the books.
   cost_paisa bigint not null,
@@ -229,9 +228,9 @@ create table bill_return (
   foreign key (shop_id, party_id) references party (shop_id, id),
   foreign key (shop_id, cash_account_id) references cash_account (shop_id, id),
   foreign key (shop_id, replaces_id) references bill_return (shop_id, id),
-  check (cleared_paisa between 0 and to_khata_paisa),
+  check (cancelled_debt_paisa between 0 and to_khata_paisa),
   check ((kind = 'sale') = (sale_id is not null) and (kind = 'purchase') = (purchase_id is not null)),
-  check (amount_paisa = (refund_paisa + kept_paisa + to_khata_paisa)),
+  check (amount_paisa = (refund_paisa + cut_paisa + to_khata_paisa)),
   check (refund_paisa = 0 or cash_account_id is not null)
 );
 create index bill_return_day on bill_return (shop_id, day, created_at);

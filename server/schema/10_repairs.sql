@@ -25,9 +25,8 @@ create table repair_job (
   total_paisa bigint not null default 0 check (total_paisa >= 0),
   -- What the customer paid when he collected the phone. What he paid earlier or later is not included.
   paid_paisa bigint not null default 0 check (paid_paisa >= 0),
-  -- If a repair is reopened: what the customer had paid when he collected the phone. This money counts again when he collects
-  -- it the next time.
-  taken_before_paisa bigint check (taken_before_paisa >= 0),
+  -- What the customer had paid when he collected the phone. This money counts again when he collects it the next time.
+  paid_before_reopening_paisa bigint check (paid_before_reopening_paisa >= 0),
   -- The cost of the parts that were taken out of stock for this repair.
   parts_cost_paisa bigint not null default 0 check (parts_cost_paisa >= 0),
   -- Only for the shop's own units: what a technician outside the shop was paid.
@@ -127,7 +126,7 @@ create table lab_trip (
   lab_party_id uuid not null,
   status text not null default 'at_lab' check (status in ('at_lab', 'back', 'cancelled')),
   -- The repair's status before the trip. Cancelling the trip restores it.
-  job_status_before text not null,
+  repair_status_before text not null,
   -- Only servers of release 1.2.0 use this column.
   unfixed_before boolean not null default false,
   problem text,

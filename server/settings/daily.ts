@@ -46,7 +46,7 @@ export async function scheduleDailyMessagesOfAllShops(database: Database) {
     // No job waits longer than an hour for its next try, unless the clock was ahead.
     await tx.run(sql`
       update later_job set due_at = ${now}
-      where due_at > ${new Date(+now + 2 * 3_600_000)} and claim is null and kind <> all(${dailyKinds})`)
+      where due_at > ${new Date(+now + 2 * 3_600_000)} and claim_id is null and kind <> all(${dailyKinds})`)
     return tx.list<{ id: string }>(sql`select id from shop where notification_settings <> '{}'`)
   })
   for (const { id } of shops)

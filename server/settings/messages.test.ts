@@ -63,7 +63,7 @@ async function startServer({ isSetUp = true, mailPassword = 'p@ss:word' } = {}) 
   }
   const app = await openSecondServer(isSetUp ? services : {})
   // A running server updates this timestamp every few minutes, but this test skips whole days.
-  await run(sql`update message_channel set declared_at = 'infinity'`)
+  await run(sql`update message_channel set last_reported_at = 'infinity'`)
   onTestFinished(() => app.close())
   return {
     runDue: () => app.jobs.runDueJobs(),
@@ -306,7 +306,7 @@ test('a message whose server stopped while sending it is not sent again', async 
   const { owner } = await startShop()
   await wish(owner, { customer_on_sale_whatsapp: true })
   await sellTo(owner)
-  await run(sql`update later_job set claim = gen_random_uuid()`)
+  await run(sql`update later_job set claim_id = gen_random_uuid()`)
   await server.runDue()
   expect([gateway.texts, await listOf(owner)]).toMatchObject([
     [],
@@ -341,7 +341,7 @@ test('the night report goes once a day: with two servers, over a restart, at ano
 
   // The server stopped before it could mark the job as finished.
   await run(
-    sql`update later_job set due_at = '2025-03-03', claim = gen_random_uuid() where key = '2025-03-03'`,
+    sql`update later_job set due_at = '2025-03-03', claim_id = gen_random_uuid() where key = '2025-03-03'`,
   )
   await wish(owner, { owner_daily_report_whatsapp: true, daily_report_time: '23:00' })
   servers.splice(0, 2, await startServer())

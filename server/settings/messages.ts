@@ -35,7 +35,7 @@ export const messages = defineRoutes((on) => {
     const before = await readNotificationSettings(tx, asker.shop)
     await scheduleDailyMessages(tx, asker.shop, settings)
     for (const address of ['owner_whatsapp', 'owner_email'] as const)
-      await redirectUnsentMessages(tx, asker.shop, sql`for_owner`, {
+      await redirectUnsentMessages(tx, asker.shop, sql`owner_only`, {
         from: before[address],
         to: settings[address],
       })
@@ -53,4 +53,4 @@ export const messages = defineRoutes((on) => {
 })
 
 const mayReadSql = (asker: Asker) =>
-  sql`(not for_owner or ${asker.user.role === 'owner'}) and (buyer_id is null or buyer_id = ${asker.user.id} or ${canManage(asker)})`
+  sql`(not owner_only or ${asker.user.role === 'owner'}) and (bought_by is null or bought_by = ${asker.user.id} or ${canManage(asker)})`

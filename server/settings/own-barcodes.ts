@@ -8,7 +8,7 @@ export type BarcodeNumbering = BarcodeChoices & Pick<BarcodeSettings, 'seq'>
 export const readBarcodeSettings = (tx: Transaction, shop: string) =>
   tx.one<BarcodeNumbering>(sql`
     select coalesce(type, 'code128') as type, coalesce(prefix, 'VQ') as prefix, coalesce(value_mode, 'sequence') as value_mode,
-      coalesce(start_number, 1) as start_number, coalesce(last, 0) as seq
+      coalesce(start_number, 1) as start_number, coalesce(last_number, 0) as seq
     from shop left join barcode_setting on shop_id = shop.id left join barcode_series using (business_id)
     where shop.id = ${shop}`)
 
@@ -40,8 +40,8 @@ export async function allocateBarcodes(
     )
     const rows = await tx.list<{ code: string }>(sql`
       with counted as (
-        insert into barcode_series (business_id, last) values (${asker.business}, ${lastNumber})
-        on conflict (business_id) do update set last = excluded.last
+        insert into barcode_series (business_id, last_number) values (${asker.business}, ${lastNumber})
+        on conflict (business_id) do update set last_number = excluded.last_number
       )
       insert into own_barcode (business_id, code)
       select distinct ${asker.business}::uuid, unnest(${candidates.flatMap(Object.values)}::text[])

@@ -43,7 +43,7 @@ export const saveAvailableChannels = (database: Database, environment: Environme
     const channels = Object.keys(createSendersByChannel(environment))
     await tx.run(sql`
       insert into message_channel select unnest(${channels}::text[])
-      on conflict (channel) do update set declared_at = now()`)
+      on conflict (channel) do update set last_reported_at = now()`)
     await scheduleWaitingMessages(tx, channels)
   })
 
@@ -101,14 +101,14 @@ const createMessageWorker =
     }
   }
 
-const isTallyExpiredSql = sql`since < now() - interval '1 day'`
+const isTallyExpiredSql = sql`started_at < now() - interval '1 day'`
 
 async function countMessage(tx: Transaction, shop: string, channel: Channel) {
   await tx.run(
     sql`delete from message_tally where shop_id = ${shop} and channel = ${channel} and ${isTallyExpiredSql}`,
   )
   await tx.run(sql`
-    insert into message_tally as tally (shop_id, channel, since, sent) values (${shop}, ${channel}, now(), 1)
+    insert into message_tally as tally (shop_id, channel, started_at, sent) values (${shop}, ${channel}, now(), 1)
     on conflict (shop_id, channel) do update set sent = tally.sent + 1`)
 }
 

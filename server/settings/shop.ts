@@ -27,7 +27,7 @@ export const shopSettings = (files: FileStore) =>
           -- Null leaves the Urdu name unchanged, unless the shop is renamed: it would keep its old name on Urdu papers.
           name_ur = coalesce(${name_ur ?? null}, case when coalesce(${name ?? null}, name) = name then name_ur end),
           city = case when ${city !== undefined} then ${city ?? null} else city end,
-          valued_before = coalesce(valued_before, ${previousSettings.item_prefs.valuation})
+          earlier_valuation = coalesce(earlier_valuation, ${previousSettings.item_prefs.valuation})
         where id = ${asker.shop}`)
       await tx.run(sql`
         update business set fingerprint_staff = coalesce(${fingerprint_staff ?? null}, fingerprint_staff)

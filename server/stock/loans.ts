@@ -5,7 +5,7 @@ import { logActivity } from '../core/activity.ts'
 import { firstOrNotFound, listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { distinguishingDetailSql } from '../parties/parties.ts'
+import { phoneOrCitySql } from '../parties/parties.ts'
 import { applyUnitEvents, undoUnitMoves } from './moves.ts'
 import { unitLabelSql } from './unit-sql.ts'
 import { formatUnitName, readUnit } from './units.ts'
@@ -33,7 +33,7 @@ const listLoans = (tx: Transaction, { shop, day }: Asker, filter: Sql) =>
   listViaJson<Loan>(
     tx,
     sql`
-    select loan.id, device_id, ${unitLabelSql} as device_label, imei1, verification_status, party_id, party.name as party_name, ${distinguishingDetailSql} as party_known_by, loan.status,
+    select loan.id, device_id, ${unitLabelSql} as device_label, imei1, verification_status, party_id, party.name as party_name, ${phoneOrCitySql} as party_phone_or_city, loan.status,
       loan.status = 'out' and coalesce(expected_back_at < ${day}, false) as overdue, moment(out_at) as out_at, expected_back_at,
       moment(settled_at) as settled_at, invoice_id
     from loan
@@ -94,7 +94,7 @@ async function cancelLoan(
   { id, reason }: RequestTo<'POST /loans/:id/cancel'>,
 ) {
   const loan = await readOpenLoan(tx, asker, id)
-  await undoUnitMoves(tx, asker, id, { cause: 'void', reason })
+  await undoUnitMoves(tx, asker, id, { kind: 'void', reason })
   return endLoan(tx, asker, loan, { status: 'cancelled', reason })
 }
 

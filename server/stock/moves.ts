@@ -276,7 +276,7 @@ export async function undoUnitMoves(
   )
   // When a document is edited, its new version may take the same units out again. The caller then calls `refuseBoughtByBranch`
   // after saving the new version.
-  if (reversal.cause === 'void') await refuseBoughtByBranch(tx, asker, movedUnits)
+  if (reversal.kind === 'void') await refuseBoughtByBranch(tx, asker, movedUnits)
 }
 
 /** Refuses to put units back into this shop's stock if another branch has received them in the meantime. */

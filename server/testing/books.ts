@@ -23,7 +23,7 @@ export async function checkBooks(shop: string) {
       select account.name, document_no from cash_account account
       join journal_line line on line.shop_id = account.shop_id and cash_account_id = account.id
       join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
-      where account.shop_id = ${shop} and hidden_at is not null
+      where account.shop_id = ${shop} and deleted_at is not null
         and not exists (
           select from sale bill join sale edited on edited.shop_id = bill.shop_id and edited.id = bill.replaces_id
           where bill.shop_id = account.shop_id and bill.id = document_id and edited.cash_account_id = account.id
@@ -31,7 +31,7 @@ export async function checkBooks(shop: string) {
           select from purchase bill join purchase edited on edited.shop_id = bill.shop_id and edited.id = bill.replaces_id
           where bill.shop_id = account.shop_id and bill.id = document_id and edited.cash_account_id = account.id
         )
-      group by account.shop_id, account.id, document_id, document_no having min(written_at) > hidden_at`)
+      group by account.shop_id, account.id, document_id, document_no having min(written_at) > deleted_at`)
     const wrongKhatas = await tx.list(sql`
       select name, balance_paisa, coalesce(sum(debit_paisa - credit_paisa), 0)::bigint as lines from party
       left join journal_line on journal_line.shop_id = party.shop_id and party_id = party.id

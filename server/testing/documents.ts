@@ -61,7 +61,7 @@ export async function addDocument(
       }),
     close: () =>
       inTransaction(async (tx, asker) => {
-        await reverseEntries(tx, asker, document.id, { cause: 'void', reason: 'a mistake' })
+        await reverseEntries(tx, asker, document.id, { kind: 'void', reason: 'a mistake' })
         await deleteDebt(tx, asker, document.id)
       }),
     /** The amount that is still owed, in rupees. Negative: it is owed in the other direction. */

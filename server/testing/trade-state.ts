@@ -26,7 +26,7 @@ export async function readTradeState(shop: string) {
         union all
         select document_id, jsonb_build_array(document_no, due_paisa, credit_paisa) from debt where shop_id = ${shop}
         union all
-        select id, jsonb_build_array(no, returned_paisa, is_returned) from sale where shop_id = ${shop} and voided_at is null
+        select id, jsonb_build_array(no, returned_paisa, is_fully_returned) from sale where shop_id = ${shop} and voided_at is null
         union all
         select id, jsonb_build_array(no, returned_paisa) from purchase where shop_id = ${shop} and voided_at is null
       )

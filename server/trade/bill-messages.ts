@@ -101,7 +101,7 @@ async function composeBillMessages(
         phrases.thanks,
       ),
       party: bill.party_id,
-      khata_words: `${dueLine}\n`,
+      khata_sentence: `${dueLine}\n`,
       ...(kind === 'purchase' && { buyer: bill.by_id }),
     })
   }

@@ -55,12 +55,12 @@ export const paidLaterPaisaSql = sql`(coalesce(debt.settled_paisa, 0) + ${usedCr
  * bill to another would count twice.
  */
 export const paidPaisaSql = (kind: BillKind) =>
-  sql`(${rawSql(kind)}.paid_paisa + ${rawSql(kind)}.set_off_paisa + ${paidLaterPaisaSql})`
+  sql`(${rawSql(kind)}.paid_paisa + ${rawSql(kind)}.trade_in_paisa + ${paidLaterPaisaSql})`
 
 /** What was paid for the goods that weren't returned: in money, and with the other phone of an exchange. */
 export const paymentsForUnreturnedSql = (kind: BillKind) => {
   const paidForUnreturned = sql`greatest(${rawSql(`${kind}.total_paisa - ${kind}.returned_paisa`)} - ${duePaisaSql}, 0)`
-  const byPhone = sql`least(${paidForUnreturned}, ${rawSql(kind)}.set_off_paisa)`
+  const byPhone = sql`least(${paidForUnreturned}, ${rawSql(kind)}.trade_in_paisa)`
   return { byMoney: sql`(${paidForUnreturned} - ${byPhone})`, byPhone }
 }
 
@@ -74,14 +74,14 @@ export const paidUpfrontForUnreturnedPaisaSql = (kind: BillKind) => sql`greatest
 export const paidUpfrontForReturnedPaisaSql = (kind: BillKind) =>
   sql`greatest(0, least(${rawSql(kind)}.paid_paisa, ${rawSql(kind)}.total_paisa) - ${paidUpfrontForUnreturnedPaisaSql(kind)})`
 
-/** Whether all goods of a purchase were returned. For a sale, the column `is_returned` says so. */
+/** Whether all goods of a purchase were returned. For a sale, the column `is_fully_returned` says so. */
 export const isPurchaseReturnedSql = sql`not exists (
   select from purchase_line line where line.shop_id = purchase.shop_id and line.purchase_id = purchase.id and line.return_id is null
 )`
 
 export const saleStatusSql = sql`case
   when sale.voided_at is not null then 'void'
-  when sale.is_returned then 'returned'
+  when sale.is_fully_returned then 'returned'
   when ${duePaisaSql} = 0 then 'paid'
   when ${paidPaisaSql('sale')} > 0 then 'partially_paid'
   else 'open'

@@ -26,10 +26,10 @@ export interface BillOptions {
   /** The old version of an edited bill. It must be reversed already. The new bill keeps its day, and the user who entered it. */
   replacedBill?: LiveBill & { books: ReversalResult; carried?: CarriedReturns | undefined }
   /**
-   * Set if the bill is the purchase or the sale of an exchange. `set_off_paisa`: the part of its total that is paid with the
+   * Set if the bill is the purchase or the sale of an exchange. `trade_in_paisa`: the part of its total that is paid with the
    * other phone, not with money.
    */
-  exchange?: { id: string; set_off_paisa: Paisa }
+  exchange?: { id: string; trade_in_paisa: Paisa }
 }
 
 /** Allows a few paisa of difference between the total on the screen and the server's. */
@@ -37,9 +37,9 @@ export const isNearlySameAmount = (computedAmount: Paisa, shownAmount: Paisa) =>
   Math.abs(computedAmount - shownAmount) <= 5
 
 /** Checks what was paid with a bill, and returns it. A difference of a few paisa is rounded away. */
-export function checkPaidAmount(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
+export function checkPaidAmount(total: Paisa, tradeIn: Paisa, paid: Paisa): Paisa {
   if (total <= 0) throw new Refusal('empty_bill')
-  const toPay = total - setOff
+  const toPay = total - tradeIn
   if (isNearlySameAmount(toPay, paid)) return toPay
   if (paid > toPay) throw new Refusal('paid_above_total', { total: formatRupees(toPay) })
   return paid
@@ -181,14 +181,14 @@ export async function reverseBill(
   await undoItemMoves(tx, asker, bill.id, reversal)
   const reversalResult = await reverseEntries(tx, asker, bill.id, reversal)
   // Keep the debt if the bill is being replaced: the new bill takes it over.
-  if (reversal.cause === 'void') await deleteDebt(tx, asker, bill.id)
+  if (reversal.kind === 'void') await deleteDebt(tx, asker, bill.id)
   await cancelBillMessages(tx, asker.shop, bill.id)
   await tx.run(sql`
     update ${rawSql(kind)}_line set is_void = true
     where shop_id = ${asker.shop} and ${rawSql(kind)}_id = ${bill.id}`)
   await markVoided(tx, asker, kind, bill.id, reversal.reason)
   // An edited bill is reported when its new version is saved.
-  if (reversal.cause === 'void')
+  if (reversal.kind === 'void')
     await saveSecurityEvents(tx, asker, [
       {
         kind: 'void',

@@ -35,7 +35,7 @@ export interface CarriedReturns {
   lines: CarriedLine[]
   /** How much of the money paid with the bill belongs to the returned `lines`. */
   paid_paisa: Paisa
-  returns: { id: string; at: Date; to_khata_paisa: Paisa; cleared_paisa: Paisa }[]
+  returns: { id: string; at: Date; to_khata_paisa: Paisa; cancelled_debt_paisa: Paisa }[]
   /** The old bill's number, party and day. An edit can't change the party or the day while a return exists. */
   no: string
   party_id: string | null
@@ -68,7 +68,7 @@ export async function carryReturnedGoods(
     select no, ${rawSql(kind)}.party_id, ${rawSql(kind)}.day, ${paidUpfrontForReturnedPaisaSql(kind)} as paid_paisa
     from ${rawSql(kind)} ${withDebt(kind)} where ${rawSql(kind)}.shop_id = ${shop} and id = ${oldBillId}`)
   const returns = await tx.list<CarriedReturns['returns'][number]>(sql`
-    select id, at, to_khata_paisa, cleared_paisa from bill_return
+    select id, at, to_khata_paisa, cancelled_debt_paisa from bill_return
     where shop_id = ${shop} and ${rawSql(kind)}_id = ${oldBillId} and voided_at is null order by at, no`)
 
   const unitIds = lines.flatMap((line) => line.device_id ?? [])
@@ -140,12 +140,12 @@ export async function transferDebt(
 
 /** Saves how much of each return paid off the bill's open amount, oldest return first. The rest of a return is a credit. */
 async function saveClearedAmounts(tx: Transaction, shop: string, { returns }: CarriedReturns, due: Paisa) {
-  let remainingAmount = due + sumOf(returns, (billReturn) => billReturn.cleared_paisa)
+  let remainingAmount = due + sumOf(returns, (billReturn) => billReturn.cancelled_debt_paisa)
   for (const { id, to_khata_paisa } of returns) {
-    const clearedAmount = Math.max(0, Math.min(to_khata_paisa, remainingAmount))
-    remainingAmount -= clearedAmount
+    const cancelledDebt = Math.max(0, Math.min(to_khata_paisa, remainingAmount))
+    remainingAmount -= cancelledDebt
     await tx.run(
-      sql`update bill_return set cleared_paisa = ${clearedAmount} where shop_id = ${shop} and id = ${id}`,
+      sql`update bill_return set cancelled_debt_paisa = ${cancelledDebt} where shop_id = ${shop} and id = ${id}`,
     )
   }
 }

@@ -52,10 +52,10 @@ async function readLastReminders(tx: Transaction, shop: string) {
   const rows = await listViaJson<{ party_id: string; ever: string; of_due: string | null }>(
     tx,
     sql`
-    select coalesce(sale.party_id, about_id) as party_id, moment(max(sent_at)) as ever,
+    select coalesce(sale.party_id, record_id) as party_id, moment(max(sent_at)) as ever,
       moment(max(sent_at) filter (where topic <> 'khata_reminder')) as of_due
     from message
-      left join installment_plan plan on plan.shop_id = message.shop_id and plan.id = about_id
+      left join installment_plan plan on plan.shop_id = message.shop_id and plan.id = record_id
       left join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id
     where message.shop_id = ${shop} and ${isReminderSql} and sent_at <= now()
     group by 1`,

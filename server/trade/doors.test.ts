@@ -41,7 +41,7 @@ async function asOwner<Result>(shop: TestShop, work: (tx: Transaction, asker: As
   })
 }
 
-const edit = { cause: 'correction', reason: 'A wrong price' } as const
+const edit = { kind: 'correction', reason: 'A wrong price' } as const
 
 test('a corrected bill takes the goods and the day of the old one, and a unit keeps its record, check and box', async () => {
   const shop = await startShop()
@@ -120,7 +120,7 @@ test('the two bills of an exchange pay each other, and neither is deleted alone'
   const [purchase, sale] = await asOwner(shop, async (tx, asker) => {
     const { id } = await tx.one<{ id: string }>(sql`
       insert into exchange (shop_id, no, party_id, day, user_id) values (${shop.id}, 'EX-1', ${party_id}, ${asker.day}, ${owner.id}) returning id`)
-    const exchange = { id, set_off_paisa: 2_000_000 }
+    const exchange = { id, trade_in_paisa: 2_000_000 }
     return [
       await bookPurchase(tx, asker, { ...tradeIn, kind: 'trade_in' }, { exchange }),
       await bookSale(tx, asker, SaleRequest.parse({ party_id, devices, paid: 21_000 }), { exchange }),
@@ -132,12 +132,12 @@ test('the two bills of an exchange pay each other, and neither is deleted alone'
   ])
   await checkBooks(shop.id)
   await asOwner(shop, async (tx, asker) => {
-    await reverseSale(tx, asker, sale.id, { cause: 'void', reason: 'A mistake' }, { withItsExchange: true })
+    await reverseSale(tx, asker, sale.id, { kind: 'void', reason: 'A mistake' }, { withItsExchange: true })
     await reversePurchase(
       tx,
       asker,
       purchase.id,
-      { cause: 'void', reason: 'A mistake' },
+      { kind: 'void', reason: 'A mistake' },
       { withItsExchange: true },
     )
   })

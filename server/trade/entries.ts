@@ -73,16 +73,16 @@ export function purchaseEntryLines(purchase: {
 export function saleReturnEntryLines(
   saleReturn: EntryInput & Record<'value' | 'tax' | 'refund' | 'kept', Paisa>,
 ): JournalLine[] {
-  const { party, cashAccountId, goodsLines, value, tax, refund, kept: keptAmount } = saleReturn
+  const { party, cashAccountId, goodsLines, value, tax, refund, kept: cutAmount } = saleReturn
   const khataAccount = party && ({ party, movement: 'sale_returns' } as const)
   return [
     debit('sales', value - tax),
     debit('tax_payable', tax),
     ...(khataAccount
-      ? [credit(khataAccount, value), debit(khataAccount, refund), debit(khataAccount, keptAmount)]
+      ? [credit(khataAccount, value), debit(khataAccount, refund), debit(khataAccount, cutAmount)]
       : []),
     ...(cashAccountId ? [credit({ cash: cashAccountId, reason: 'refunds' }, refund)] : []),
-    credit('other_income', keptAmount),
+    credit('other_income', cutAmount),
     ...goodsLines,
     credit('cogs', sumAmounts(goodsLines)),
   ]

@@ -46,7 +46,7 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
   const { id } = await tx.one<{ id: string }>(sql`
     insert into exchange (shop_id, no, party_id, day, user_id)
     values (${shop}, ${no}, ${party_id}, ${asker.day}, ${asker.user.id}) returning id`)
-  const exchange = { id, set_off_paisa: toPaisa(Math.min(trade_in[0]!.cost, devices[0]!.price)) }
+  const exchange = { id, trade_in_paisa: toPaisa(Math.min(trade_in[0]!.cost, devices[0]!.price)) }
 
   // Book the purchase first, because it refuses a phone that is in stock. After the sale, the phone that the customer is buying
   // could also be entered as his old phone.
@@ -95,7 +95,7 @@ async function voidExchange(
   const exchange = await readLiveExchange(tx, asker.shop, id)
   const blockers = await listExchangeBlockers(tx, asker.shop, exchange)
   if (blockers.length) throw new Refusal('blocked', { no: exchange.no }, { blockers })
-  const reversal = { cause: 'void', reason } as const
+  const reversal = { kind: 'void', reason } as const
   const sale = await reverseSale(tx, asker, exchange.sale_id, reversal, { withItsExchange: true })
   await reversePurchase(tx, asker, exchange.purchase_id, reversal, { withItsExchange: true })
   await markVoided(tx, asker, 'exchange', id, reason)

@@ -10,7 +10,7 @@ import { isReminderSql, type NewMessage, queueMessage, queueMessages } from '../
 import { type MessageLocale, readMessageLocale } from '../money/customer-messages.ts'
 import { listLeftToPay } from '../money/left-to-pay.ts'
 import { sumLending } from '../money/lending.ts'
-import { distinguishingDetailSql } from '../parties/parties.ts'
+import { phoneOrCitySql } from '../parties/parties.ts'
 import { formatPlanReminder, reminderPaisa } from './installments/installments.ts'
 import { isPlanRunningSql, listPlans, type PlanWithStatus } from './installments/plans.ts'
 
@@ -44,7 +44,7 @@ interface OwingParty {
   name: string
   name_ur: string | null
   phone: string | null
-  known_by: string | null
+  phone_or_city: string | null
   days_since: number | null
   last_reminded_at: string | null
   owed_paisa: Paisa
@@ -80,13 +80,13 @@ export async function listDebtors(
       group by party_id
     ),
     reminded as (
-      select about_id, max(sent_at) as at from message
-      where shop_id = ${shop} and ${isReminderSql} and status = 'sent' group by about_id
+      select record_id, max(sent_at) as at from message
+      where shop_id = ${shop} and ${isReminderSql} and status = 'sent' group by record_id
     )
-    select id as party_id, name, name_ur, phone, ${distinguishingDetailSql} as known_by, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
+    select id as party_id, name, name_ur, phone, ${phoneOrCitySql} as phone_or_city, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
       moment(reminded.at) as last_reminded_at, coalesce(promised_lending_paisa, 0) as promised_lending_paisa,
       coalesce(overdue_lending_paisa, 0) as overdue_lending_paisa, promised_on, coalesce(promised_bills, '[]') as promised_bills
-    from party left join reminded on about_id = party.id left join promised on promised.party_id = party.id
+    from party left join reminded on record_id = party.id left join promised on promised.party_id = party.id
     where shop_id = ${shop} and balance_paisa > 0 ${partyFilterSql(sql`id`)}
       ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : emptySql}
     order by last_entry_on, balance_paisa desc, id`,

@@ -23,7 +23,7 @@ beforeEach(async () => {
   Object.assign(gateway, { state: 'well', texts: [], meanwhile: undefined })
   await run(sql`delete from later_job`)
   await run(sql`delete from message`)
-  await run(sql`update message_channel set declared_at = 'infinity'`)
+  await run(sql`update message_channel set last_reported_at = 'infinity'`)
 })
 
 /** Years ahead: a shop's clock never goes back, and its database lives in this process. */
@@ -285,7 +285,7 @@ test('a reminder that nobody has sent is gone the next day, and what was written
   await run(sql`delete from later_job`)
   await expectOk(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
   // The server's clock has leapt: it last said that it sends long ago.
-  await run(sql`update message_channel set declared_at = '2015-01-01'`)
+  await run(sql`update message_channel set last_reported_at = '2015-01-01'`)
   const { id: party_id } = await addParty(owner, 'Ali', { phone: '03214445557' })
   await sell(owner, { party_id, devices: [unitLine(await enterPhone(owner), 45_000)], paid: 45_000 })
   await at('2031-03-04', '09:00')

@@ -72,7 +72,7 @@ test.each<Case>([
       round: 2,
       label: id,
       agreed_paisa: 500,
-      returned: id === 'b' && cleared !== undefined ? { ...back, cleared_paisa: cleared } : null,
+      returned: id === 'b' && cleared !== undefined ? { ...back, cancelled_debt_paisa: cleared } : null,
     })),
     payments: payments.map(([no, amount_paisa, device_id]) => ({
       payment_id: no,

@@ -43,7 +43,7 @@ interface Line {
   label: string
   /** The line's part of the bill's total: after the discount, with tax or freight. */
   agreed_paisa: Paisa
-  /** `refund_paisa`: paid back for this line. `cleared_paisa`: subtracted from what was still owed for it. */
+  /** `refund_paisa`: paid back for this line. `cancelled_debt_paisa`: subtracted from what was still owed for it. */
   returned: {
     id: string
     no: string
@@ -51,7 +51,7 @@ interface Line {
     reason: string | null
     amount_paisa: Paisa
     refund_paisa: Paisa
-    cleared_paisa: Paisa
+    cancelled_debt_paisa: Paisa
   } | null
 }
 
@@ -81,12 +81,12 @@ export async function listUnitDeals(
     tx,
     sql`
     select ${document}::text as type, bill.id, bill.no, bill.day, bill.party_id, party.name as party_name, party.phone as party_phone,
-      bill.total_paisa, bill.paid_paisa + bill.set_off_paisa as upfront_paisa, coalesce(debt.due_paisa, 0) as due_paisa, (
+      bill.total_paisa, bill.paid_paisa + bill.trade_in_paisa as upfront_paisa, coalesce(debt.due_paisa, 0) as due_paisa, (
         select json_agg(json_build_object(
           'line_id', line.id, 'device_id', line.device_id, 'round', line.round, 'label', line.label, 'agreed_paisa', line.${rawSql(agreedColumn)},
           'returned', (
             select json_build_object('id', back.id, 'no', back.no, 'day', back.day, 'reason', back.reason, 'amount_paisa', ${returnValueSql},
-              'refund_paisa', ${shareOfReturnSql('refund_paisa')}, 'cleared_paisa', ${shareOfReturnSql('cleared_paisa')})
+              'refund_paisa', ${shareOfReturnSql('refund_paisa')}, 'cancelled_debt_paisa', ${shareOfReturnSql('cancelled_debt_paisa')})
             from bill_return back where back.shop_id = line.shop_id and back.id = line.return_id
           )
         ) order by line.position)
@@ -128,7 +128,7 @@ export function splitBillByUnit({ lines, payments: paymentParts, ...bill }: Bill
     if (!line.device_id) return []
     const paid_paisa = Math.max(
       0,
-      line.agreed_paisa - (line.returned?.cleared_paisa ?? unpaidAmounts[index]!),
+      line.agreed_paisa - (line.returned?.cancelled_debt_paisa ?? unpaidAmounts[index]!),
     )
     const partsForUnit = listPartsFor(line)
     // How much was paid for this unit after the bill was saved. Payments for this unit count first, then payments that named no

@@ -33,12 +33,12 @@ async function countOrRefuseOneAttempt(
   await tx.run(sql`select pg_advisory_xact_lock(hashtextextended(${key}, 0))`)
   const { count, minutes_ago } = await tx.one<{ count: number; minutes_ago: number | null }>(sql`
     select count(*) as count, extract(epoch from now() - max(at)) / 60 as minutes_ago
-    from attempt where counted_for = ${key} and at > now() - ${hours} * interval '1 hour'`)
+    from attempt where limit_key = ${key} and at > now() - ${hours} * interval '1 hour'`)
   const waitMinutes =
     count < freeAttempts ? 0 : Math.min(2 ** (count - freeAttempts), maxWaitMinutes) - (minutes_ago ?? 0)
   if (waitMinutes > 0) throw new Refusal('slow_down', { minutes: Math.ceil(waitMinutes) })
   const { id } = await tx.one<{ id: string }>(
-    sql`insert into attempt (counted_for) values (${key}) returning id`,
+    sql`insert into attempt (limit_key) values (${key}) returning id`,
   )
   return id
 }
@@ -48,4 +48,4 @@ async function countOrRefuseOneAttempt(
  * phone number are deleted, too.
  */
 export const deleteAttempts = (tx: Transaction, attemptIds: string[], key?: string) =>
-  tx.run(sql`delete from attempt where id = any(${attemptIds}) or counted_for = ${key ?? null}`)
+  tx.run(sql`delete from attempt where id = any(${attemptIds}) or limit_key = ${key ?? null}`)

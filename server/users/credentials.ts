@@ -42,9 +42,9 @@ export const credentials = defineRoutes((on) => {
         select id, name, array(select shop_id from shop_member where user_id = app_user.id) as shops
         from app_user where phone = ${phone}`)
       await setPassword(tx, user.id, hash, { by: 'code', agent: visitor.browser.agent })
-      const logged = { action: 'new_password', entity: 'user' }
+      const log_entry = { action: 'new_password', entity: 'user' }
       for (const shop of user.shops)
-        await saveSecurityEvents(tx, { shop, user }, [{ kind: 'security', label: user.name, logged }])
+        await saveSecurityEvents(tx, { shop, user }, [{ kind: 'security', label: user.name, log_entry }])
       return signIn(tx, user.id, 'reset', visitor)
     })
   })
@@ -105,7 +105,7 @@ async function requestNewPassword(tx: Transaction, phone: string): Promise<Passw
       about: user.id,
       recipient: user.owner_phone,
       body,
-      for_owner: true,
+      owner_only: true,
     })
   }
   return { to: routedTo }

@@ -16,7 +16,7 @@ export const links = defineRoutes((on) => {
     const linkedUrl = pathname + search
     const token = createToken()
     await tx.run(sql`
-      insert into sign_in_token (hash, sign_in_id, kind, expires_at, opens, shop_id)
+      insert into sign_in_token (hash, sign_in_id, kind, expires_at, linked_url, shop_id)
       values (${hashToken(token)}, ${asker.signInId}, 'link', now() + interval '10 minutes', ${linkedUrl}, ${asker.shop})`)
     return { url: `${linkedUrl}${search ? '&' : '?'}link=${token}` }
   })

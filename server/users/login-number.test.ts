@@ -31,7 +31,7 @@ test('an owner logs in with his new number alone, is out everywhere, and reads o
   const { access_token: token } = (await sendRequest('/auth/login', { phone: to, password })).body.tokens
   const list = { method: 'GET', token, shop: me.active_shop_id } as const
   expect((await sendRequest('/shop-audit/security?kind=security', undefined, list)).body.rows).toMatchObject([
-    { label: `Bilal · ${from} → ${to}`, logged: { action: 'new_number' } },
+    { label: `Bilal · ${from} → ${to}`, log_entry: { action: 'new_number' } },
   ])
 })
 
@@ -45,7 +45,7 @@ test("an owner's shops take over his new number, for their messages to him and o
   for (const { owner } of [mine, other]) await owner.put(path, { ...wishes, owner_whatsapp: from })
   const settings = await database.transaction((tx) => readShopSettings(tx, mine.id))
   expect(settings.phone).toBe(from)
-  const report = { topic: 'night_report', recipient: from, body: 'Sales: 12', for_owner: true }
+  const report = { topic: 'night_report', recipient: from, body: 'Sales: 12', owner_only: true }
   await database.transaction((tx) => queueMessage(tx, mine.id, { ...report, about: mine.id }))
 
   await database.transaction(async (tx) => {

@@ -52,7 +52,7 @@ export async function replaceNumberInShopSettings(
 ) {
   await tx.run(sql`
     update message set recipient = ${newNumber}
-    where shop_id in (select id from shop where business_id = ${business}) and for_owner and recipient = ${previousNumber}
+    where shop_id in (select id from shop where business_id = ${business}) and owner_only and recipient = ${previousNumber}
       and status <> 'sent'`)
   const replaceNumberSql = (column: 'settings' | 'notification_settings') => sql`(
     select coalesce(jsonb_object_agg(key, case value when to_jsonb(${previousNumber}::text) then to_jsonb(${newNumber}::text) else value end), '{}')

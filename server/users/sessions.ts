@@ -21,7 +21,7 @@ export async function signIn(
   const refusal = await findSignInRefusal(tx, userId, method, browser)
   if (refusal) return refusal
   const { id } = await tx.one<{ id: string }>(sql`
-    insert into sign_in (user_id, method, vouches, device_hash, user_agent, ip)
+    insert into sign_in (user_id, method, allows_pin, device_hash, user_agent, ip)
     values (${userId}, ${method}, ${method !== 'pin'}, ${browser.key && hashToken(browser.key)}, ${browser.agent}, ${browser.ip})
     returning id`)
   await tx.run(sql`update app_user set last_login_at = now() where id = ${userId}`)
@@ -47,7 +47,7 @@ async function issueTokens(
 ): Promise<AuthTokens> {
   const tokens = { access_token: createToken(), refresh_token: createToken() }
   await tx.run(sql`
-    insert into sign_in_token (hash, sign_in_id, replaces, kind, expires_at)
+    insert into sign_in_token (hash, sign_in_id, replaced_hash, kind, expires_at)
     select hash, ${signInId}, ${replacedTokenHash ?? null}, kind, now() + lasts
     from (values
       (${hashToken(tokens.access_token)}, 'access', ${accessTokenMinutes} * interval '1 minute'),
@@ -72,8 +72,8 @@ export async function refreshTokens(
   refreshToken: string,
 ): Promise<AuthTokens | Refusal> {
   const refreshTokenHash = hashToken(refreshToken)
-  const signInRow = await tx.find<{ sign_in: string; user: string; replaces: string | null }>(sql`
-    select sign_in.id as sign_in, app_user.id as user, token.replaces
+  const signInRow = await tx.find<{ sign_in: string; user: string; replaced_hash: string | null }>(sql`
+    select sign_in.id as sign_in, app_user.id as user, token.replaced_hash
     from sign_in_token token
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
     join app_user on app_user.id = sign_in.user_id and app_user.is_active
@@ -88,7 +88,7 @@ export async function refreshTokens(
     )
     return refusal
   }
-  if (signInRow.replaces) await deleteReplacedToken(tx, signInRow.replaces)
+  if (signInRow.replaced_hash) await deleteReplacedToken(tx, signInRow.replaced_hash)
   // Keep the old token for a day. If the device didn't receive the answer, it has no other token.
   await tx.run(
     sql`update sign_in_token set expires_at = least(expires_at, now() + interval '1 day') where hash = ${refreshTokenHash}`,
@@ -135,7 +135,7 @@ export const identify: Identify = async (tx, { token, shop, linkedUrl }) => {
       shop.business_id as business, shop.id as shop,
       (select modules from business own where own.id = shop.business_id) as modules,
       sign_in.last_seen_at < now() - interval '1 minute' as is_idle,
-      (select hash from sign_in_token old where old.hash = token.replaces) as replaced
+      (select hash from sign_in_token old where old.hash = token.replaced_hash) as replaced
     from sign_in_token token
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
     join app_user on app_user.id = sign_in.user_id and app_user.is_active
@@ -145,7 +145,7 @@ export const identify: Identify = async (tx, { token, shop, linkedUrl }) => {
     left join shop on shop.id = shop_member.shop_id
       and not exists (select 1 from business gone where gone.id = shop.business_id and gone.deleted_at is not null)
     where token.hash = ${hashToken(token)} and token.expires_at > now()
-      and token.kind = ${linkedUrl ? 'link' : 'access'} and token.opens is not distinct from ${linkedUrl}
+      and token.kind = ${linkedUrl ? 'link' : 'access'} and token.linked_url is not distinct from ${linkedUrl}
       and business.deleted_at is null`)
   if (!row) return null
   // Save the time at most once a minute: that is enough for "In use now", and parallel requests don't wait for each other.

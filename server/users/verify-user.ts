@@ -49,16 +49,16 @@ export async function verifyUser(
   passwordOrPin: string,
 ): Promise<VerifiedCredential> {
   const user = await database.transaction((tx) =>
-    tx.find<{ id: string; hash: string | null; knows_device: boolean; is_vouched: boolean }>(sql`
+    tx.find<{ id: string; hash: string | null; knows_device: boolean; is_pin_allowed: boolean }>(sql`
       select id, case ${kind} when 'pin' then pin_hash else password_hash end as hash,
-        device.count > 0 as knows_device, device.vouched > 0 as is_vouched
+        device.count > 0 as knows_device, device.pin_sign_ins > 0 as is_pin_allowed
       from app_user cross join lateral (
-        select count(*), count(*) filter (where vouches) as vouched
+        select count(*), count(*) filter (where allows_pin) as pin_sign_ins
         from sign_in where user_id = app_user.id and device_hash = ${browser.key && hashToken(browser.key)}
       ) device
       where phone = ${phone}`),
   )
-  if (kind === 'pin' && !user?.is_vouched) throw new Refusal('pin_elsewhere')
+  if (kind === 'pin' && !user?.is_pin_allowed) throw new Refusal('pin_elsewhere')
   const deviceKey = user?.knows_device ? hashToken(browser.key ?? '') : 'other devices'
   const attemptKey = `secret of ${phone}: ${kind} on ${deviceKey}`
   const attemptIds = await countOrRefuseAttempt(database, [
@@ -79,4 +79,4 @@ export async function verifyUser(
 export const deleteWrongAttempts = (tx: Transaction, userId: string) =>
   tx.run(sql`
     delete from attempt
-    where starts_with(counted_for, 'secret of ' || (select phone from app_user where id = ${userId}) || ':')`)
+    where starts_with(limit_key, 'secret of ' || (select phone from app_user where id = ${userId}) || ':')`)

@@ -112,7 +112,7 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
           </h2>
           <p className={cls('md')}>
             <Facts>
-              {plan.party_known_by && <bdi>{plan.party_known_by}</bdi>}
+              {plan.party_phone_or_city && <bdi>{plan.party_phone_or_city}</bdi>}
               {plan.item}
               <span className="number whitespace-nowrap">{plan.invoice_no}</span>
             </Facts>

@@ -80,7 +80,7 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
       sub={
         <>
           <Facts>
-            {plan.party_known_by && <bdi>{plan.party_known_by}</bdi>}
+            {plan.party_phone_or_city && <bdi>{plan.party_phone_or_city}</bdi>}
             <span className="number whitespace-nowrap">{plan.invoice_no}</span>
             <span className="number">
               {plan.paid_count}/{plan.months}

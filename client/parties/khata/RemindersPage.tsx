@@ -127,16 +127,16 @@ interface RowProps {
 
 function DebtorRow({ row, isSending, disabled, onRemind }: RowProps) {
   const { pick } = useUiLanguage()
-  const { name, phone, known_by, balance, due, due_on, days_since, last_reminded_at } = row
+  const { name, phone, phone_or_city, balance, due, due_on, days_since, last_reminded_at } = row
   return (
     <ListRow
       wrap
       title={name}
       sub={
         <>
-          {known_by && (
+          {phone_or_city && (
             <span className="block">
-              <bdi>{known_by}</bdi>
+              <bdi>{phone_or_city}</bdi>
             </span>
           )}
           {due < balance && (

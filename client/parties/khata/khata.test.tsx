@@ -22,7 +22,7 @@ const owing: ReminderRow[] = ['Danish', 'Ali'].map((name) => ({
   party_id: name,
   name,
   phone: name === 'Ali' ? '03001234567' : null,
-  known_by: name === 'Ali' ? '03001234567' : 'Kasur',
+  phone_or_city: name === 'Ali' ? '03001234567' : 'Kasur',
   balance: 6000,
   due: 6000,
   due_on: null,

@@ -51,8 +51,19 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const mayCorrect = useIsOwnerOrManager()
-  const { id, party_id, party_name, party_known_by, no, date, method, status, direction, amount, purpose } =
-    payment
+  const {
+    id,
+    party_id,
+    party_name,
+    party_phone_or_city,
+    no,
+    date,
+    method,
+    status,
+    direction,
+    amount,
+    purpose,
+  } = payment
   const partyPath = `/parties/${party_id}`
   return (
     <ListRow
@@ -61,7 +72,7 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
       title={party_name}
       sub={
         <Facts>
-          {party_known_by && <bdi>{party_known_by}</bdi>}
+          {party_phone_or_city && <bdi>{party_phone_or_city}</bdi>}
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(date)}</span>
           <span className="whitespace-nowrap">{pick(buildTextKey('pay.', method))}</span>

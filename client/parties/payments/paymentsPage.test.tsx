@@ -10,7 +10,7 @@ const payment: Payment = {
   no: 'PAY-1',
   party_id: 'ali',
   party_name: 'Ali',
-  party_known_by: null,
+  party_phone_or_city: null,
   date: '2025-05-03',
   method: 'cash',
   status: 'posted',

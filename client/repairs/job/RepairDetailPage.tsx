@@ -94,7 +94,7 @@ function RepairCard({ repair }: { repair: RepairJob }) {
         <div className="min-w-0">
           <Text text={repair.party_name ? { en: repair.party_name } : 'repair.ownStock'} size="lg" bold />
           <Facts>
-            {repair.party_known_by && <bdi>{repair.party_known_by}</bdi>}
+            {repair.party_phone_or_city && <bdi>{repair.party_phone_or_city}</bdi>}
             <LtrText>{repair.no}</LtrText>
             {repair.imei && <LtrText>{repair.imei}</LtrText>}
           </Facts>

@@ -40,7 +40,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
             </p>
             <p className="text-xs text-muted">
               <Facts>
-                {loan.party_known_by && <bdi>{loan.party_known_by}</bdi>}
+                {loan.party_phone_or_city && <bdi>{loan.party_phone_or_city}</bdi>}
                 {renderDate(loan.out_at)}
                 {isHandedOut && loan.expected_back_at && (
                   <>

@@ -82,7 +82,7 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
       title={sale.party_name ?? pick('sale.cashCustomer')}
       sub={
         <Facts>
-          {sale.party_known_by && <bdi>{sale.party_known_by}</bdi>}
+          {sale.party_phone_or_city && <bdi>{sale.party_phone_or_city}</bdi>}
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(sale.date)}</span>
         </Facts>

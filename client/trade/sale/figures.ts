@@ -193,7 +193,9 @@ function calculateCash(draft: SaleDraft, paid: Rupees): CashFigures {
 
 /** Calculates the monthly amount of an installment plan, and whether such a plan is possible. */
 function calculatePlan({ months, monthly }: InstallmentDraft, unpaid: Rupees) {
-  const plan = { rest_paisa: toPaisa(unpaid), months: toNumber(months) }
-  const monthly_paisa = monthly ? toPaisa(toNumber(monthly)) : equalInstallment(plan.rest_paisa, plan.months)
+  const plan = { financed_paisa: toPaisa(unpaid), months: toNumber(months) }
+  const monthly_paisa = monthly
+    ? toPaisa(toNumber(monthly))
+    : equalInstallment(plan.financed_paisa, plan.months)
   return { monthly: toRupees(monthly_paisa), isPlanValid: isValidPlan({ ...plan, monthly_paisa }) }
 }

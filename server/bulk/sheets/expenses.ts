@@ -78,7 +78,7 @@ export const expenses: SheetDefinition = {
           accountId,
         )
         created.expenses++
-        createdRecords.add({ kind: 'expense', id, said: sheetExpense })
+        createdRecords.add({ kind: 'expense', id, sheet_values: sheetExpense })
         // The user may have corrected an amount in the sheet, or uploads a sheet without dates again on another day. All rows were
         // read by now, so these expenses belong to none of them.
         const similarExpense = importedExpenses.find(
@@ -114,7 +114,7 @@ export const expenses: SheetDefinition = {
           tx,
           sql`
     select day as date, category_id as category, rupees(amount_paisa) as amount, description,
-      case when account.hidden_at is null then account.id::text else account.name end as account
+      case when account.deleted_at is null then account.id::text else account.name end as account
     from expense join cash_account account on account.shop_id = expense.shop_id and account.id = cash_account_id
     where expense.shop_id = ${shop} and expense.id = any(${ids}::uuid[]) order by day, no`,
         ),
@@ -138,16 +138,16 @@ const formatExpenseDetails = ({ category_id, description, amount }: ExpenseField
  */
 async function listImportedExpenses({ database, asker, continuedImportId }: ImportContext) {
   const expenses = await database.transaction((tx) =>
-    tx.list<ExpenseFields & { said: ExpenseFields | null }>(sql`
-      select said, day, category_id, rupees(amount_paisa) as amount, description
+    tx.list<ExpenseFields & { sheet_values: ExpenseFields | null }>(sql`
+      select sheet_values, day, category_id, rupees(amount_paisa) as amount, description
       from bulk_import_record record join expense on expense.shop_id = record.shop_id and expense.id = record_id
       where record.shop_id = ${asker.shop} and kind = 'expense' and voided_at is null
         and import_id is distinct from ${continuedImportId}::uuid
       order by position`),
   )
-  return expenses.map(({ said, ...expense }) => ({
+  return expenses.map(({ sheet_values, ...expense }) => ({
     ...expense,
-    versions: [said ?? expense, expense].map((version) => ({
+    versions: [sheet_values ?? expense, expense].map((version) => ({
       day: version.day,
       details: formatExpenseDetails(version),
     })),

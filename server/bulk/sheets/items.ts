@@ -114,9 +114,9 @@ export const items: SheetDefinition = {
         select ${itemLabelSql} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isItemListedSql}
         union all
         -- Items of earlier uploads as their sheets had them, because they may have been renamed since.
-        select said ->> 'name', said ->> 'brand', said ->> 'compatible'
+        select sheet_values ->> 'name', sheet_values ->> 'brand', sheet_values ->> 'compatible'
         from bulk_import_record record join item on item.shop_id = record.shop_id and item.id = record_id
-        where record.shop_id = ${asker.shop} and record.kind = 'item' and said is not null and ${isItemListedSql}`),
+        where record.shop_id = ${asker.shop} and record.kind = 'item' and sheet_values is not null and ${isItemListedSql}`),
     )
     const existingIdentities = new Set(existingItems.map(itemIdentityKey))
     return mapInTimeSlices(rows, (row) => {
@@ -146,7 +146,7 @@ export const items: SheetDefinition = {
         createdRecords.add({
           kind: 'item',
           id: await addItem(tx, asker, ItemRequest.parse(item), { opening }),
-          said: item,
+          sheet_values: item,
         })
         seenInSheet.set(identity, item)
         created.items++

@@ -130,7 +130,7 @@ export const people: SheetDefinition = {
     const { database, asker } = context
     const existingParties = await database.transaction((tx) =>
       tx.list<{ name: string }>(sql`
-        select lower(name) as name from party where shop_id = ${asker.shop} and hidden_at is null`),
+        select lower(name) as name from party where shop_id = ${asker.shop} and deleted_at is null`),
     )
     const existingNames = new Set(existingParties.map(({ name }) => name))
     const lines = await mapInTimeSlices(rows, readPersonLine)
@@ -169,12 +169,12 @@ function readPersonLine(row: Row) {
     phone: party.phone,
     opening_paisa: direction === 'receivable' ? amount : -amount,
   }
-  return { row, party, said: sheetPerson }
+  return { row, party, sheet_values: sheetPerson }
 }
 
 async function importPerson(
   chunk: Chunk,
-  { row, party, said: sheetPerson }: ReturnType<typeof readPersonLine>,
+  { row, party, sheet_values: sheetPerson }: ReturnType<typeof readPersonLine>,
   existingNames: Set<string>,
 ) {
   const { tx, asker, created, createdRecords } = chunk
@@ -182,7 +182,7 @@ async function importPerson(
   if (request.phone) await recreatePersonForCheck(chunk, request.phone)
   const { id, name, phone } = await addParty(tx, asker, request)
   created.parties++
-  createdRecords.add({ kind: 'party', id, said: sheetPerson })
+  createdRecords.add({ kind: 'party', id, sheet_values: sheetPerson })
   if (!phone) reportNamesake(chunk, row, name, existingNames)
   chunk.seenInSheet.set(nameKey(name), name)
   cachePerson(chunk, request)
@@ -249,7 +249,7 @@ export async function findOrAddPerson(
   const { tx, asker, created, createdRecords } = chunk
   await recreatePersonForCheck(chunk, phone)
   const existingParty = await tx.find<Pick<Party, 'id' | 'name'>>(
-    sql`select id, name from party where shop_id = ${asker.shop} and hidden_at is null and phone = ${phone}`,
+    sql`select id, name from party where shop_id = ${asker.shop} and deleted_at is null and phone = ${phone}`,
   )
   if (existingParty) {
     if (name && normalizeText(name) !== normalizeText(existingParty.name))

@@ -14,7 +14,7 @@ export interface SheetPerson {
 
 interface Line {
   row: Row
-  said: SheetPerson
+  sheet_values: SheetPerson
 }
 
 interface ImportedPerson extends SheetPerson {
@@ -33,11 +33,11 @@ export async function skipRepeatedPeople(
 ) {
   const importedPeople = await database.transaction((tx) =>
     tx.list<ImportedPerson>(sql`
-      select import_id, party.phone as latest_phone, said.*
+      select import_id, party.phone as latest_phone, sheet_values.*
       from bulk_import_record record
-      join party on party.shop_id = record.shop_id and party.id = record_id and hidden_at is null
-      cross join jsonb_to_record(record.said) as said (name text, phone text, opening_paisa bigint)
-      where record.shop_id = ${asker.shop} and record.said is not null and import_id is distinct from ${continuedImportId}::uuid
+      join party on party.shop_id = record.shop_id and party.id = record_id and deleted_at is null
+      cross join jsonb_to_record(record.sheet_values) as sheet_values (name text, phone text, opening_paisa bigint)
+      where record.shop_id = ${asker.shop} and record.sheet_values is not null and import_id is distinct from ${continuedImportId}::uuid
       order by position`),
   )
   const importedByName = new Map<string, ImportedPerson[]>()
@@ -52,8 +52,8 @@ export async function skipRepeatedPeople(
     handleMatch: (line: Line, importedPerson: ImportedPerson) => void,
   ) {
     remainingLines = remainingLines.filter((line) => {
-      const candidates = importedByName.get(normalizeText(line.said.name)) ?? []
-      const index = candidates.findIndex((importedPerson) => isSamePerson(line.said, importedPerson))
+      const candidates = importedByName.get(normalizeText(line.sheet_values.name)) ?? []
+      const index = candidates.findIndex((importedPerson) => isSamePerson(line.sheet_values, importedPerson))
       if (index < 0) return true
       handleMatch(line, candidates.splice(index, 1)[0]!)
       return false

@@ -22,11 +22,11 @@ beforeEach(() => {
 
 const step = '222_filed_amounts.sql'
 
-/** The data as release 1.2.0 left it. Step 226 stays done: its tables can't be made twice. */
+/** The data as release 1.2.0 left it. Step 227 stays done: its tables can't be made twice. */
 async function openOlder() {
   const { database } = await testApp()
   await database.transaction(async (tx) => {
-    await tx.run(sql`delete from migration where name < '226'`)
+    await tx.run(sql`delete from migration where name < '227'`)
     await tx.run(sql`insert into migration (name) values ('001_people.sql'), ('221_set_offs.sql')`)
     await tx.script(`
       drop table if exists security_event;

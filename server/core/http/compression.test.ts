@@ -43,7 +43,7 @@ test.each(ways)(
     const { app } = await testApp()
     await app.database.transaction((tx) =>
       tx.run(sql`
-      insert into party (shop_id, name, kinds, dealt_at)
+      insert into party (shop_id, name, kinds, last_dealt_at)
       select ${id}, 'گاہک ' || n, array['customer'], now() - n * interval '1 hour' from generate_series(1001, 1, -1) n`),
     )
     const answer = await askForPeople(id, owner.token, accepts)

@@ -5,11 +5,11 @@ import { cleanTexts } from './content.ts'
 import { Refusal } from './refusal.ts'
 import type { Upload } from './requests.ts'
 
-/** A request's idempotency key. `fingerprint`: a hash of the content, to detect that the same key was sent with other content. */
+/** A request's idempotency key. `requestHash`: a hash of the content, to detect that the same key was sent with other content. */
 interface IdempotencyKey {
   shop: string
   key: string
-  fingerprint: string
+  requestHash: string
   /** The user has filled in the form again without seeing the result of the first request. */
   isEnteredAgain: boolean
 }
@@ -26,7 +26,7 @@ export function readIdempotencyKey(
   return {
     shop,
     key: String(key).slice(0, 100),
-    fingerprint: hash.digest('hex'),
+    requestHash: hash.digest('hex'),
     isEnteredAgain: headers['x-typed-anew'] === 'yes',
   }
 }
@@ -46,18 +46,18 @@ export async function runOnce(
   return answer
 }
 
-export const saveAnswer = (tx: Transaction, { shop, key, fingerprint }: IdempotencyKey, answer: unknown) =>
+export const saveAnswer = (tx: Transaction, { shop, key, requestHash }: IdempotencyKey, answer: unknown) =>
   tx.run(sql`
-    insert into answered_request (shop_id, key, fingerprint, answer)
-    values (${shop}, ${key}, ${fingerprint}, ${JSON.stringify(answer ?? null)})`)
+    insert into answered_request (shop_id, key, request_hash, answer)
+    values (${shop}, ${key}, ${requestHash}, ${JSON.stringify(answer ?? null)})`)
 
 export async function findSavedAnswer(
   tx: Transaction,
-  { shop, key, fingerprint, isEnteredAgain }: IdempotencyKey,
+  { shop, key, requestHash, isEnteredAgain }: IdempotencyKey,
 ) {
-  const savedAnswer = await tx.find<{ fingerprint: string; answer: unknown }>(sql`
-    select fingerprint, answer from answered_request where shop_id = ${shop} and key = ${key}`)
-  if (savedAnswer && savedAnswer.fingerprint !== fingerprint)
+  const savedAnswer = await tx.find<{ request_hash: string; answer: unknown }>(sql`
+    select request_hash, answer from answered_request where shop_id = ${shop} and key = ${key}`)
+  if (savedAnswer && savedAnswer.request_hash !== requestHash)
     throw new Refusal('key_reused', {}, pickIdAndNumber(savedAnswer.answer))
   // The user has entered the same record again after it was saved. Ask him whether he wants a second one.
   if (savedAnswer && isEnteredAgain)

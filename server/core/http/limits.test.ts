@@ -44,7 +44,7 @@ test.each([
   await tally(usedUp)
   expect((await shop.owner.post('/files', ...picture)).code).toBe('too_many_uploads')
   expect((await other.owner.post('/files', ...picture)).status).toBe(200)
-  await tally(sql`since = since - interval '61 minutes'`)
+  await tally(sql`started_at = started_at - interval '61 minutes'`)
   expect((await shop.owner.post('/files', ...picture)).status).toBe(200)
 })
 

@@ -36,10 +36,10 @@ export const assistant = (environment: Environment) =>
   })
 
 async function countQuestionsToday(tx: Transaction, { shop, day }: Asker) {
-  const row = await tx.find<{ used: number }>(
-    sql`select used from assistant_use where shop_id = ${shop} and day = ${day}`,
+  const row = await tx.find<{ question_count: number }>(
+    sql`select question_count from assistant_use where shop_id = ${shop} and day = ${day}`,
   )
-  return row?.used ?? 0
+  return row?.question_count ?? 0
 }
 
 /**
@@ -54,15 +54,17 @@ async function answerWithinLimit<Answer>(
 ) {
   const isAllowed = await database.transaction((tx) =>
     tx.run(sql`
-      insert into assistant_use (shop_id, day, used) values (${shop}, ${day}, 1)
-      on conflict (shop_id, day) do update set used = assistant_use.used + 1 where assistant_use.used < ${limit}`),
+      insert into assistant_use (shop_id, day, question_count) values (${shop}, ${day}, 1)
+      on conflict (shop_id, day) do update set question_count = assistant_use.question_count + 1 where assistant_use.question_count < ${limit}`),
   )
   if (!isAllowed) throw new Refusal('assistant_limit', { limit })
   try {
     return await createAnswer()
   } catch (error) {
     await database.transaction((tx) =>
-      tx.run(sql`update assistant_use set used = used - 1 where shop_id = ${shop} and day = ${day}`),
+      tx.run(
+        sql`update assistant_use set question_count = question_count - 1 where shop_id = ${shop} and day = ${day}`,
+      ),
     )
     throw error
   }

@@ -7,7 +7,7 @@ import { sumKhatas } from '../../books/khata.ts'
 import { matchesGoodsSearchSql } from '../../catalogue/goods-search.ts'
 import { emptySql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, canManage } from '../../core/http/requests.ts'
-import { distinguishingDetailSql, isPartyListedSql, partySoundsLikeSql } from '../../parties/parties.ts'
+import { isPartyListedSql, partySoundsLikeSql, phoneOrCitySql } from '../../parties/parties.ts'
 import { countStock } from '../../stock/devices.ts'
 import {
   cameInOnSql,
@@ -72,8 +72,8 @@ async function readHisaab(tx: Transaction, { shop }: Asker, { period }: LookUpFi
 /** Finds the khatas that match a name or number. Without one, lists the largest. A positive balance is owed to the shop. */
 async function readKhatas(tx: Transaction, { shop }: Asker, { text }: LookUpFilter) {
   const listPeople = (filter: Sql) =>
-    tx.list<{ name: string; known_by: string | null; balance: Rupees }>(sql`
-      select name, ${distinguishingDetailSql} as known_by, rupees(balance_paisa) as balance from party
+    tx.list<{ name: string; phone_or_city: string | null; balance: Rupees }>(sql`
+      select name, ${phoneOrCitySql} as phone_or_city, rupees(balance_paisa) as balance from party
       where shop_id = ${shop} and ${isPartyListedSql} and ${filter} order by abs(balance_paisa) desc, name, id limit 10`)
   const khataSums = await sumKhatas(tx, shop)
   return {

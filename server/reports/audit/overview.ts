@@ -68,9 +68,9 @@ export async function readAuditOverview(
     attention: await readAttention(tx, asker),
     purchases: {
       purchases_net: toRupees(
-        purchases.billed_paisa - purchaseReturns.amount_paisa + purchaseReturns.kept_paisa,
+        purchases.billed_paisa - purchaseReturns.amount_paisa + purchaseReturns.cut_paisa,
       ),
-      sent_back: toRupees(purchaseReturns.amount_paisa - purchaseReturns.kept_paisa),
+      sent_back: toRupees(purchaseReturns.amount_paisa - purchaseReturns.cut_paisa),
       purchases: purchases.bills,
       phones_bought: purchases.phones,
     },

@@ -51,7 +51,7 @@ export const balanceSign = ({ kind }: Account) => (['liability', 'equity', 'inco
 export async function listLedgerAccounts(tx: Transaction, shop: string): Promise<Account[]> {
   type Row = { key: string; hide_when_zero: boolean } & NonNullable<Account['customName']>
   const moneyAccounts = await tx.list<Row>(sql`
-    select 'cash:' || id as key, name, name_ur, hidden_at is not null as hide_when_zero from cash_account where shop_id = ${shop}
+    select 'cash:' || id as key, name, name_ur, deleted_at is not null as hide_when_zero from cash_account where shop_id = ${shop}
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
   const expenseAccounts = await tx.list<Row>(sql`
     select 'expense:' || key as key, name, name_ur, true as hide_when_zero from expense_category

@@ -66,7 +66,7 @@ export async function readDayFigures(
     expenses: toRupees(profit.total_expenses_paisa),
     expenses_in_goods: toRupees(profit.expenses_in_goods_paisa),
     returns_refunded: toRupees(returns.refund_paisa),
-    returns_kept: toRupees(returns.kept_paisa),
+    returns_kept: toRupees(returns.cut_paisa),
     profit: toRupees(profit.net_profit_paisa),
   }
 }
@@ -106,7 +106,7 @@ const soldLinesSql = (shop: string, period: Period) => sql`
     select sale.id as invoice_id, label as name, sum(qty)::int as qty,
       (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,
       case
-        when nullif(set_off_paisa, 0) = sale.total_paisa then 'exchange'
+        when nullif(trade_in_paisa, 0) = sale.total_paisa then 'exchange'
         when ${initiallyUnpaidPaisaSql.sale} = 0 then ${accountKindSql}
         when ${initiallyUnpaidPaisaSql.sale} = sale.total_paisa then 'udhaar'
         else 'part'

@@ -25,8 +25,8 @@ export const unreturnedPaisaSql = {
 
 /** The part of a bill that wasn't paid when it was made. What was paid with a traded-in phone isn't included. */
 export const initiallyUnpaidPaisaSql = {
-  sale: sql`(sale.total_paisa - sale.paid_paisa - sale.set_off_paisa)`,
-  purchase: sql`greatest(purchase.total_paisa - purchase.paid_paisa - purchase.set_off_paisa, 0)`,
+  sale: sql`(sale.total_paisa - sale.paid_paisa - sale.trade_in_paisa)`,
+  purchase: sql`greatest(purchase.total_paisa - purchase.paid_paisa - purchase.trade_in_paisa, 0)`,
 }
 
 /** The profit on a row of `sale_line` that is named `line`, before expenses. Sum only lines that match `isUnreturnedLineSql`. */
@@ -80,7 +80,7 @@ export const sumBills = (tx: Transaction, kind: BillKind, shop: string, period: 
       coalesce(sum(total_paisa), 0)::bigint as billed_paisa,
       coalesce(sum(${unreturnedPaisaSql[kind]}), 0)::bigint as total_paisa,
       coalesce(sum(${initiallyUnpaidPaisaSql[kind]}), 0)::bigint as on_credit_paisa,
-      coalesce(sum(set_off_paisa), 0)::bigint as exchanged_paisa
+      coalesce(sum(trade_in_paisa), 0)::bigint as exchanged_paisa
     from ${rawSql(kind)} where ${isLiveBillInPeriodSql(kind, shop, period)}`)
 
 /** Returns the total of the bills for each bucket of the period, such as each day or month. Returned goods are subtracted. */
@@ -97,7 +97,7 @@ interface ReturnSums {
   amount_paisa: Paisa
   refund_paisa: Paisa
   /** The part of the returned goods' value that wasn't given back: by the shop to a customer, or by a supplier to the shop. */
-  kept_paisa: Paisa
+  cut_paisa: Paisa
 }
 
 /** Sums the live returns that were made in the period. Their bills can be older. */
@@ -112,5 +112,5 @@ export const sumReturns = (tx: Transaction, kind: BillKind, shop: string, period
       )), 0)::bigint as phones,
       coalesce(sum(amount_paisa), 0)::bigint as amount_paisa,
       coalesce(sum(refund_paisa), 0)::bigint as refund_paisa,
-      coalesce(sum(kept_paisa), 0)::bigint as kept_paisa
+      coalesce(sum(cut_paisa), 0)::bigint as cut_paisa
     from bill_return where shop_id = ${shop} and ${dayInPeriodSql(period)} and kind = ${kind} and voided_at is null`)

@@ -19,8 +19,8 @@ export const readProfit = async (
 ): Promise<Profit> =>
   calculateProfit(
     await tx.list<AccountSum>(sql`
-      select account, why, sum(live_paisa)::bigint as paisa from ledger_day
-      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isProfitAccountSql(viewer)} group by account, why`),
+      select account, reason, sum(live_net_paisa)::bigint as paisa from ledger_day
+      where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isProfitAccountSql(viewer)} group by account, reason`),
   )
 
 /** Calculates the profit for each bucket of the period. */
@@ -28,7 +28,7 @@ export async function listProfits(tx: Transaction, shop: string, period: Period,
   const sums = await listViaJson<AccountSum & { bucket: Day }>(
     tx,
     sql`
-    select ${bucketSql(period)} as bucket, account, why, sum(live_paisa)::bigint as paisa from ledger_day
+    select ${bucketSql(period)} as bucket, account, reason, sum(live_net_paisa)::bigint as paisa from ledger_day
     where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${isProfitAccountSql(viewer)} group by 1, 2, 3`,
   )
   return listBuckets(period).map((bucket) => ({
@@ -48,27 +48,27 @@ export type Viewer = Pick<Asker, 'user'>
  * would reveal what the goods cost.
  */
 const isProfitAccountSql = (viewer: Viewer | undefined) => sql`account not in ('cash', 'people', 'inventory')
-  ${viewer && !canManage(viewer) ? sql`and (account <> 'expense:stock_loss' or why = 'expense')` : emptySql}`
+  ${viewer && !canManage(viewer) ? sql`and (account <> 'expense:stock_loss' or reason = 'expense')` : emptySql}`
 
 interface AccountSum {
   account: string
-  why: string
+  reason: string
   /** Positive: debit. Negative: credit. */
   paisa: Paisa
 }
 
 /** Calculates the lines of a profit statement from the sums of the ledger's accounts. */
 function calculateProfit(sums: AccountSum[]) {
-  const returnSums = sums.filter((sum) => sum.why === 'sale_return')
-  const sumsWithoutReturns = sums.filter((sum) => sum.why !== 'sale_return')
-  const taxPaymentSums = sums.filter((sum) => sum.why === 'expense' && sum.account === 'tax_payable')
+  const returnSums = sums.filter((sum) => sum.reason === 'sale_return')
+  const sumsWithoutReturns = sums.filter((sum) => sum.reason !== 'sale_return')
+  const taxPaymentSums = sums.filter((sum) => sum.reason === 'expense' && sum.account === 'tax_payable')
   const netDebit = (account: string, includedSums = sums): Paisa =>
     sumOf(includedSums, (sum) => (sum.account === account ? sum.paisa : 0))
   const netCredit = (account: string, includedSums = sums): Paisa => 0 - netDebit(account, includedSums)
 
   const expenses = sumExpenses(sums)
   const expenseSumsWithoutEntry = sums.filter(
-    ({ account, why }) => why !== 'expense' && isExpenseAccount(account),
+    ({ account, reason }) => reason !== 'expense' && isExpenseAccount(account),
   )
 
   const netSales: Paisa = netCredit('sales') - netDebit('discounts')

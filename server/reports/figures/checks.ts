@@ -124,5 +124,5 @@ const comparisonQueries = (
       select from expense_category where (shop_id = ${shop} or shop_id is null) and 'expense:' || key = account
     )::int, true
     from ledger_day where shop_id = ${shop} and ${dayInPeriodSql(period)} and account like 'expense:%'
-    group by account having sum(live_paisa) <> 0`,
+    group by account having sum(live_net_paisa) <> 0`,
 })

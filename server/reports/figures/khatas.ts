@@ -87,13 +87,13 @@ export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
 
 /** Sums the changes of all khatas in the period by movement. A deleted document lowers its movement on the day of the deletion. */
 export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
-  const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa }>(sql`
-    select why, sum(debit_paisa - credit_paisa)::bigint as paisa from ledger_day
-    where shop_id = ${shop} and ${dayInPeriodSql(period)} and account = 'people' group by why`)
+  const sums = await tx.list<{ reason: UdhaarMovement; paisa: Paisa }>(sql`
+    select reason, sum(debit_paisa - credit_paisa)::bigint as paisa from ledger_day
+    where shop_id = ${shop} and ${dayInPeriodSql(period)} and account = 'people' group by reason`)
   const movements = Object.fromEntries(
     Object.entries(movementSigns).map(([movement, sign]) => [
       movement,
-      sumOf(sums, ({ why, paisa }) => (why === movement ? sign * paisa : 0)),
+      sumOf(sums, ({ reason, paisa }) => (reason === movement ? sign * paisa : 0)),
     ]),
   ) as Record<UdhaarMovement, Paisa>
   // The ledger books both phones of an exchange on the khata. They pay each other, so this part is no udhaar.

@@ -55,7 +55,7 @@ export interface MoneyFlows {
 /** Sums the money in and out of all money accounts together. `forAccount(id)` returns the same sums for one account. */
 export async function readMoneyFlows(tx: Transaction, shop: string, period: Period) {
   const moves = await tx.list<Move>(sql`
-    select cash_account_id, why, sum(in_paisa)::bigint as "in", sum(out_paisa)::bigint as out, sum(live_paisa)::bigint as live
+    select cash_account_id, reason, sum(in_paisa)::bigint as "in", sum(out_paisa)::bigint as out, sum(live_net_paisa)::bigint as live
     from ${moneyMovesSql(shop, period)} move group by 1, 2`)
   return {
     ...sumFlows(moves),
@@ -63,20 +63,20 @@ export async function readMoneyFlows(tx: Transaction, shop: string, period: Peri
   }
 }
 
-type Move = { cash_account_id: string; why: string } & Record<Side | 'live', Paisa>
+type Move = { cash_account_id: string; reason: string } & Record<Side | 'live', Paisa>
 
 function sumFlows(moves: Move[]): MoneyFlows {
-  const sumMoves = (side: Side | 'live', includesReason: (why: string) => boolean = () => true): Paisa =>
-    sumOf(moves, (move) => (includesReason(move.why) ? move[side] : 0))
+  const sumMoves = (side: Side | 'live', includesReason: (reason: string) => boolean = () => true): Paisa =>
+    sumOf(moves, (move) => (includesReason(move.reason) ? move[side] : 0))
   const sumByReason = (side: Side) => {
     const reasons = Object.keys({ ...moneyReasons[side], ...moneyReasons.in, ...moneyReasons.out })
     return Object.fromEntries(
       [...reasons, ...reasons.map((reason) => `reversal_of_${reason}`)]
-        .map((reason) => [reason, sumMoves(side, (why) => why === reason)])
+        .map((reason) => [reason, sumMoves(side, (moveReason) => moveReason === reason)])
         .filter(([, paisa]) => paisa !== 0),
     )
   }
-  const isNoTransfer = (why: string) => !why.includes('transfer_')
+  const isNoTransfer = (reason: string) => !reason.includes('transfer_')
   return {
     in: sumByReason('in'),
     out: sumByReason('out'),
@@ -84,7 +84,8 @@ function sumFlows(moves: Move[]): MoneyFlows {
     out_paisa: sumMoves('out'),
     inflows_paisa: sumMoves('in', isNoTransfer),
     outflows_paisa: sumMoves('out', isNoTransfer),
-    liveAmount: (reason) => Math.abs(sumMoves('live', (why) => why.replace('reversal_of_', '') === reason)),
+    liveAmount: (reason) =>
+      Math.abs(sumMoves('live', (moveReason) => moveReason.replace('reversal_of_', '') === reason)),
   }
 }
 
@@ -138,7 +139,7 @@ export async function listMoneyAccountsOn<Name extends string>(
       sum(debit_paisa - credit_paisa)::bigint as paisa
     from ledger_day where shop_id = ${shop} and day > ${distinctDays[0]} and account = 'cash' group by 1, 2`)
   const accounts = await tx.list<Omit<MoneyAccount<Name>, 'paisa'> & { balance_paisa: Paisa }>(sql`
-    select id as cash_account_id, name, name_ur, kind, hidden_at is not null as is_hidden, balance_paisa
+    select id as cash_account_id, name, name_ur, kind, deleted_at is not null as is_hidden, balance_paisa
     from cash_account where shop_id = ${shop}
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
   return accounts.map(({ balance_paisa, ...account }) => {

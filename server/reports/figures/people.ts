@@ -11,7 +11,7 @@ export const periodEndSql = ({ date_to }: Period) =>
  * existed at the end of the period. `added`: those that were added in it.
  */
 export function countPartiesByKinds(tx: Transaction, shop: string, period: Period) {
-  const listedPartiesSql = sql`party where shop_id = ${shop} and hidden_at is null`
+  const listedPartiesSql = sql`party where shop_id = ${shop} and deleted_at is null`
   const partiesWithSameKindsSql = sql`${listedPartiesSql} and kinds = mix.kinds`
   // Jump from one combination of kinds to the next through the index: `group by kinds` takes twice as long.
   return tx.list<{ kinds: string[]; today: number; by_then: number; added: number }>(sql`

@@ -55,6 +55,7 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
   const sales = await sumBills(tx, 'sale', shop, period)
   const purchases = await sumBills(tx, 'purchase', shop, period)
   const profit = await readProfit(tx, shop, period, asker)
+  const { cut_paisa, ...saleReturns } = await sumReturns(tx, 'sale', shop, period)
   const purchaseReturns = await sumReturns(tx, 'purchase', shop, period)
   const payments = await readPayments(tx, shop, period)
   const listTop = async (kind: BillKind) =>
@@ -89,7 +90,7 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
     udhaar_collected: toRupees((await readMoneyFlows(tx, shop, period)).liveAmount('udhaar_received')),
     expenses: toRupees(profit.total_expenses_paisa),
     returns: {
-      sale: inRupees(await sumReturns(tx, 'sale', shop, period)),
+      sale: { ...inRupees(saleReturns), kept: toRupees(cut_paisa) },
       purchase: {
         count: purchaseReturns.count,
         phones: purchaseReturns.phones,

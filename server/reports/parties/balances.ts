@@ -69,7 +69,7 @@ type Heading = Pick<BalanceGroup, 'key' | 'label' | 'sub'>
 const partyHeading = ({ party }: OpenItem): Heading => ({
   key: party.id,
   label: party.name,
-  sub: party.known_by,
+  sub: party.phone_or_city,
 })
 
 /** A bill with several phones is listed once, in the group `unallocated`, not under each of its phones. */

@@ -130,7 +130,7 @@ function listPartyDocuments(tx: Transaction, shop: string, party: string, day: D
     union all
     select kind || '_return', id, coalesce(sale_id, purchase_id), no, day, at,
       ${phoneLabelsSql('sale', 'document.sale_id', onlyReturnedSql)} || ${phoneLabelsSql('purchase', 'document.purchase_id', onlyReturnedSql)},
-      amount_paisa, refund_paisa, amount_paisa - case kind when 'purchase' then kept_paisa else 0 end
+      amount_paisa, refund_paisa, amount_paisa - case kind when 'purchase' then cut_paisa else 0 end
     from bill_return document where ${isOfPartySql}
     order by date desc, at desc, no desc`,
   )

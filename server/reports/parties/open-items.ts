@@ -4,7 +4,7 @@ import type { PartyKind } from '../../../contract/parties.ts'
 import type { BalanceItem, BalanceSource } from '../../../contract/reports/parties.ts'
 import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { laterPayments } from '../../money/debts.ts'
-import { distinguishingDetailSql } from '../../parties/parties.ts'
+import { phoneOrCitySql } from '../../parties/parties.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
 
 /* Splits every khata into its open items: documents, len-den, and the rest. Their sum is the balance of the khata. */
@@ -21,7 +21,7 @@ interface Person {
   id: string
   name: string
   /** Distinguishes the party from others with the same name. */
-  known_by: string | null
+  phone_or_city: string | null
   kinds: PartyKind[]
   /** The party's names and numbers, normalized for the search. */
   searched_text: string
@@ -37,7 +37,7 @@ interface OpenDebt {
   day: Day
   paisa: Paisa
   /** What was paid after the document was made. */
-  later_paisa: Paisa
+  paid_later_paisa: Paisa
   document: [total: Paisa, paidWithIt: Paisa] | null
   units: Unit[] | null
   payments: [no: string | null, day: Day, paisa: Paisa][] | null
@@ -61,7 +61,7 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
   const people = await listViaJson<Person & { balance_paisa: Paisa }>(
     tx,
     sql`
-    select id, name, ${distinguishingDetailSql} as known_by, kinds, names || ' ' || digits as searched_text, balance_paisa from party
+    select id, name, ${phoneOrCitySql} as phone_or_city, kinds, names || ' ' || digits as searched_text, balance_paisa from party
     where shop_id = ${shop} and (balance_paisa <> 0 or id in (select unnest(${[...debtsByParty.keys(), ...lendingsByParty.keys()]}::uuid[])))`,
   )
 
@@ -125,7 +125,7 @@ const createDocumentItem = (party: Person, { document, ...debt }: OpenDebt, sour
       no: debt.no,
       date: debt.day,
       total: document && toRupees(document[0]),
-      paid: document && toRupees(document[1] + debt.later_paisa),
+      paid: document && toRupees(document[1] + debt.paid_later_paisa),
       payments: debt.payments?.map(([no, date, paisa]) => ({ no, date, amount: toRupees(paisa) })) ?? [],
     },
     debt.units ?? [],
@@ -166,10 +166,10 @@ const listOpenDebts = (tx: Transaction, shop: string) =>
     sql`
     select document_type as type, document_id as id, document_no as no, party_id, day,
       case direction when 'in' then due_paisa - credit_paisa else credit_paisa - due_paisa end as paisa,
-      settled_paisa as later_paisa,
+      settled_paisa as paid_later_paisa,
       case document_type
-        when 'invoice' then ${documentFiguresSql('sale', 'total_paisa', 'paid_paisa + set_off_paisa')}
-        when 'purchase' then ${documentFiguresSql('purchase', 'total_paisa', 'paid_paisa + set_off_paisa')}
+        when 'invoice' then ${documentFiguresSql('sale', 'total_paisa', 'paid_paisa + trade_in_paisa')}
+        when 'purchase' then ${documentFiguresSql('purchase', 'total_paisa', 'paid_paisa + trade_in_paisa')}
         when 'repair' then ${documentFiguresSql('repair_job', 'total_paisa', 'advance_paisa + paid_paisa')}
         when 'lab' then ${documentFiguresSql('lab_trip', 'final_cost_paisa', 'paid_now_paisa')}
       end as document,

@@ -67,7 +67,7 @@ interface UnpaidBill {
   total_paisa: Paisa
   due_paisa: Paisa
   has_return: boolean
-  models: { brand_id: string; model_id: string; agreed_paisa: Paisa; kept_paisa: Paisa }[]
+  models: { brand_id: string; model_id: string; agreed_paisa: Paisa; unreturned_paisa: Paisa }[]
 }
 
 type UnitFilter = Omit<RequestTo<'GET /parties/:id/units/due'>, 'id' | 'role'>
@@ -129,7 +129,7 @@ function splitByModel({
   ]
   if (due_paisa === total_paisa && !has_return)
     return models.flatMap((model) => createShare(model, model.agreed_paisa))
-  const [unreturnedModel, ...otherModels] = models.filter(({ kept_paisa }) => kept_paisa > 0)
+  const [unreturnedModel, ...otherModels] = models.filter(({ unreturned_paisa }) => unreturned_paisa > 0)
   const hasOnlyUnits = sumOf(models, ({ agreed_paisa }) => agreed_paisa) === total_paisa
   return unreturnedModel && !otherModels.length && hasOnlyUnits
     ? createShare(unreturnedModel, due_paisa)

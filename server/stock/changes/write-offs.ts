@@ -33,7 +33,7 @@ export async function deleteOpeningUnit(
   if (unit.source_type !== 'opening_stock' || !isOnShelf(unit.status) || laterEvent)
     throw new Refusal('not_untouched_opening', { unit: formatUnitName(unit) })
 
-  const reversal = { cause: 'void', reason } as const
+  const reversal = { kind: 'void', reason } as const
   await undoUnitMoves(tx, asker, unit.source_id, reversal)
   await reverseEntries(tx, asker, unit.source_id, reversal)
   await logActivity(tx, asker, {
@@ -85,7 +85,7 @@ async function restoreMissingUnit(
     select document_id from device_event
     where shop_id = ${asker.shop} and device_id = ${id} and type = 'used_for_parts' and not reversed
     order by seq desc limit 1`)
-  const reversal = { cause: 'void', reason: 'Turned up' } as const
+  const reversal = { kind: 'void', reason: 'Turned up' } as const
   await undoUnitMoves(tx, asker, document_id, reversal)
   await reverseEntries(tx, asker, document_id, reversal)
   await logActivity(tx, asker, {

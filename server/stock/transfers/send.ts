@@ -308,7 +308,7 @@ export async function undoTransfer(
     .filter(({ before: { status } }) => status === 'sold' || status === 'returned_to_supplier')
     .map(({ unit }) => unit.id)
   for (const { id } of idsOfUnitsGoneBefore.length ? [returnTransfer, transferToUndo] : [])
-    await undoUnitMoves(tx, branch, id, { cause: 'correction', reason }, undefined, idsOfUnitsGoneBefore)
+    await undoUnitMoves(tx, branch, id, { kind: 'correction', reason }, undefined, idsOfUnitsGoneBefore)
   await tx.run(sql`
     update branch_transfer set undone_by_id = ${returnTransfer.id}, undo_reason = ${reason} where shop_id = ${home.shop} and id = ${transferToUndo.id}`)
   await logActivity(tx, home, { action: 'reverse', entity: 'branch_transfer', ref: transferToUndo.no })

@@ -135,9 +135,9 @@ async function listWrongDocuments(shop: string) {
         from bill_return where shop_id = ${shop}
       ),
       bill as (
-        select id, no, party_id, total_paisa - paid_paisa - set_off_paisa as left_paisa from sale where shop_id = ${shop} and voided_at is null
+        select id, no, party_id, total_paisa - paid_paisa - trade_in_paisa as left_paisa from sale where shop_id = ${shop} and voided_at is null
         union all
-        select id, no, party_id, total_paisa - paid_paisa - set_off_paisa from purchase where shop_id = ${shop} and voided_at is null
+        select id, no, party_id, total_paisa - paid_paisa - trade_in_paisa from purchase where shop_id = ${shop} and voided_at is null
       )
       select no, key as what from said cross join jsonb_each_text(amounts)
       left join booked on booked.id = said.id and account = key
@@ -145,7 +145,7 @@ async function listWrongDocuments(shop: string) {
       union all
       select no, 'debt' from bill left join debt on document_id = id
       where bill.party_id is not null and (debt.party_id, amount_paisa) is distinct from (bill.party_id, (left_paisa - (
-        select coalesce(sum(amount_paisa - refund_paisa - kept_paisa), 0) from bill_return
+        select coalesce(sum(amount_paisa - refund_paisa - cut_paisa), 0) from bill_return
         where bill.id in (sale_id, purchase_id) and voided_at is null
       ))::bigint)
       union all

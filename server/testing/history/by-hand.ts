@@ -84,9 +84,9 @@ export async function calculateByHand(shop: string) {
       type === 'expense' && ['owner_drawing', 'tax_payable'].includes(account) ? [entry_id as string] : [],
     )
     const countedCashLines = cashLines.filter(
-      ({ cause, reverses_id, reversed_by_id }) =>
-        !(cause === 'void' && entryIdsInPeriod.has(reverses_id)) &&
-        !(entryIdsInPeriod.has(reversed_by_id) && entries.get(reversed_by_id)?.cause === 'void'),
+      ({ reversal_kind, reverses_id, reversed_by_id }) =>
+        !(reversal_kind === 'void' && entryIdsInPeriod.has(reverses_id)) &&
+        !(entryIdsInPeriod.has(reversed_by_id) && entries.get(reversed_by_id)?.reversal_kind === 'void'),
     )
 
     const net_sales = withoutTax(soldLines) - withoutTax(returnedLines)
@@ -101,7 +101,7 @@ export async function calculateByHand(shop: string) {
       sumBooked('expense:stock_loss', 'expense')
     const repair_income =
       repairBills - sumField(closedRepairs, 'parts_cost') - sumField(labTrips, 'final_cost')
-    const other_income = sumField(returns, 'kept') - sumBooked('other_income', 'sale_return')
+    const other_income = sumField(returns, 'cut') - sumBooked('other_income', 'sale_return')
     const paisa = {
       net_sales,
       cogs,
@@ -126,15 +126,15 @@ export async function calculateByHand(shop: string) {
       profit_on_bills: withoutTax(unreturnedLines) - sumField(unreturnedLines, 'cost'),
       profit_on_sales: net_sales - cogs,
       paid_with_bills: sumField(sales, 'paid'),
-      exchanged: sumField(sales, 'set_off'),
+      exchanged: sumField(sales, 'trade_in'),
       // What the shop paid for phones that were worth more than those for which they were exchanged.
       paid_to_exchangers: sumField(
         purchases.filter(({ exchange_id }) => exchange_id),
         'paid',
       ),
-      udhaar_given: sumField(soldLines, 'net_total') - sumField(sales, 'paid') - sumField(sales, 'set_off'),
+      udhaar_given: sumField(soldLines, 'net_total') - sumField(sales, 'paid') - sumField(sales, 'trade_in'),
       udhaar_taken:
-        sumField(boughtLines, 'landed_cost') - sumField(purchases, 'paid') - sumField(purchases, 'set_off'),
+        sumField(boughtLines, 'landed_cost') - sumField(purchases, 'paid') - sumField(purchases, 'trade_in'),
       udhaar_received: sumPayments('in', false),
       paid_to_people: sumPayments('out', false),
       lent: sumPayments('out', true),
@@ -143,10 +143,10 @@ export async function calculateByHand(shop: string) {
       purchases:
         sumField(boughtLines, 'landed_cost') -
         sumField(purchaseReturns, 'amount') +
-        sumField(purchaseReturns, 'kept'),
+        sumField(purchaseReturns, 'cut'),
       returned: sumField(returnedLines, 'net_total'),
       refunded: sumField(returns, 'refund'),
-      cuts: sumField(returns, 'kept'),
+      cuts: sumField(returns, 'cut'),
       repair_bills: repairBills,
       ...sumCashMoves(countedCashLines, new Set(nonExpenseEntryIds)),
     }
@@ -165,8 +165,15 @@ export async function calculateByHand(shop: string) {
   /** Adds up the money that came in and went out. If an amount was corrected, only the new amount counts. */
   function sumCashMoves(cashLines: Row[], nonExpenseEntryIds: Set<string>) {
     const sums: Record<string, number> = {}
-    for (const { entry_id, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } of cashLines) {
-      const reason = cause === 'correction' ? money_reason.replace('reversal_of_', '') : money_reason
+    for (const {
+      entry_id,
+      cash_account_id,
+      money_reason,
+      reversal_kind,
+      debit_paisa,
+      credit_paisa,
+    } of cashLines) {
+      const reason = reversal_kind === 'correction' ? money_reason.replace('reversal_of_', '') : money_reason
       const key = `${cash_account_id} ${reason} ${nonExpenseEntryIds.has(entry_id)}`
       sums[key] = (sums[key] ?? 0) + debit_paisa - credit_paisa
     }

@@ -70,7 +70,7 @@ export const returnDeeds: Deeds = {
   "customer's return": [
     8,
     async (till) => {
-      const sale = await pickLiveSale(till, sql`not is_returned`)
+      const sale = await pickLiveSale(till, sql`not is_fully_returned`)
       if (!sale) return
       const returnRequest = await randomReturn(till, sale.id)
       const answer = await confirmPreview(

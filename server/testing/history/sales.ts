@@ -195,7 +195,7 @@ export const saleDeeds: Deeds = {
     4,
     async (till) => {
       const id = (
-        await pickLiveSale(till, sql`returned_paisa > 0 and not is_returned and exchange_id is null`)
+        await pickLiveSale(till, sql`returned_paisa > 0 and not is_fully_returned and exchange_id is null`)
       )?.id
       if (!id) return
       const previousSale = await till.read<Sale>(`/sales/${id}`)

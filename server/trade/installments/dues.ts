@@ -23,7 +23,7 @@ const unpaidPaisa = (installment: Installment): Paisa => installment.amount_pais
 /** Calculates which installments are paid, due and late on a day. Payments fill the installments in order. */
 export function calculatePlanStatus(plan: PlanWithDebt, today: Day) {
   const isRunning = plan.status === 'active'
-  let remainingDebt = plan.status === 'void' ? plan.rest_paisa : plan.settled_paisa + plan.remaining_paisa
+  let remainingDebt = plan.status === 'void' ? plan.financed_paisa : plan.settled_paisa + plan.remaining_paisa
   let unassignedPayments = plan.status === 'void' ? 0 : plan.settled_paisa
   const dues = installmentSchedule(plan).flatMap((installment): Installment[] => {
     const amount = Math.min(installment.amount_paisa, remainingDebt)

@@ -47,7 +47,7 @@ test.each([
     late: 0,
   },
 ])('a plan $rule', ({ status = 'active' as const, settled, left, dues, next, late }) => {
-  const terms = { rest_paisa: 280, months: 3, monthly_paisa: 100, due_day: 10, first_due: '2026-01-10' }
+  const terms = { financed_paisa: 280, months: 3, monthly_paisa: 100, due_day: 10, first_due: '2026-01-10' }
   const debt = { settled_paisa: settled, remaining_paisa: left }
   const plan = calculatePlanStatus({ ...terms, ...debt, status }, '2026-02-10')
   expect([plan.dues.map((due) => due.status).join(' '), plan.next_paisa, plan.overdue_count]).toEqual([

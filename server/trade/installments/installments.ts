@@ -134,7 +134,7 @@ async function readRunningPlan(tx: Transaction, asker: Asker, id: string) {
 const toInstallmentRow = (plan: PlanWithStatus): InstallmentRow => ({
   id: plan.id,
   party_name: plan.party_name,
-  party_known_by: plan.party_known_by,
+  party_phone_or_city: plan.party_phone_or_city,
   item: plan.item,
   invoice_no: plan.invoice_no,
   status: plan.status,
@@ -173,7 +173,7 @@ function toInstallmentPlan(plan: PlanWithStatus): InstallmentPlan {
     notes,
     // Leave returned goods out of the total, so that the paid and the remaining amount add up to it.
     total: toRupees(
-      plan.status === 'void' ? plan.advance_paisa + plan.rest_paisa : paid + plan.remaining_paisa,
+      plan.status === 'void' ? plan.advance_paisa + plan.financed_paisa : paid + plan.remaining_paisa,
     ),
     paid: toRupees(paid),
     advance: toRupees(plan.advance_paisa),

@@ -10,7 +10,7 @@ import {
 } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { listLeftToPay } from '../../money/left-to-pay.ts'
-import { distinguishingDetailSql } from '../../parties/parties.ts'
+import { phoneOrCitySql } from '../../parties/parties.ts'
 import { duePaisaSql, paidLaterPaisaSql, unreturnedGoodsTextSql, withDebt } from '../bill-sql.ts'
 import { calculatePlanStatus, type PlanWithDebt } from './dues.ts'
 
@@ -27,7 +27,7 @@ interface DescribedPlan extends StoredPlan {
   party_name: string
   party_name_ur: NullableText
   party_phone: NullableText
-  party_known_by: NullableText
+  party_phone_or_city: NullableText
   item: string
   advance_paisa: Paisa
   /** What the customer got back for returned goods, in money or as credit on his khata. */
@@ -57,9 +57,9 @@ async function readPlans<Row extends StoredPlan>(
   const plans = await listViaJson<Row>(
     tx,
     sql`
-    select sale.id as invoice_id, sale.party_id, rest_paisa, months, monthly_paisa, due_day, first_due,
+    select sale.id as invoice_id, sale.party_id, financed_paisa, months, monthly_paisa, due_day, first_due,
       ${paidLaterPaisaSql} as settled_paisa, ${duePaisaSql} as remaining_paisa,
-      case when sale.voided_at is not null or (sale.is_returned and ${duePaisaSql} = 0) then 'void' when cancelled_at is not null then 'cancelled'
+      case when sale.voided_at is not null or (sale.is_fully_returned and ${duePaisaSql} = 0) then 'void' when cancelled_at is not null then 'cancelled'
         when ${duePaisaSql} = 0 then 'closed' else 'active' end as status ${columns}
     from ${plansWithBills} where plan.shop_id = ${shop} and ${filter} order by sale.at desc`,
   )
@@ -81,8 +81,8 @@ export async function listPlans(
   shopAndDay: ShopAndDay,
   filter: Sql,
 ): Promise<PlanWithStatus[]> {
-  const columns = sql`, plan.id, no as invoice_no, name as party_name, name_ur as party_name_ur, phone as party_phone, ${distinguishingDetailSql} as party_known_by,
-    ${unreturnedGoodsTextSql('sale')} as item, paid_paisa + set_off_paisa as advance_paisa,
+  const columns = sql`, plan.id, no as invoice_no, name as party_name, name_ur as party_name_ur, phone as party_phone, ${phoneOrCitySql} as party_phone_or_city,
+    ${unreturnedGoodsTextSql('sale')} as item, paid_paisa + trade_in_paisa as advance_paisa,
     greatest(0, coalesce(${paidLaterPaisaSql} - debt.amount_paisa, 0)) + coalesce((
       select sum(refund_paisa) from bill_return back
       where back.shop_id = sale.shop_id and sale_id = sale.id and back.voided_at is null

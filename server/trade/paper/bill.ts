@@ -39,9 +39,9 @@ export interface IssuedBill {
    * his khata, and later.
    */
   at_counter_paisa: Paisa
-  set_off_paisa: Paisa
+  trade_in_paisa: Paisa
   from_khata: NamedAmount[]
-  later_paisa: Paisa
+  paid_later_paisa: Paisa
   returned_paisa: Paisa
   /** How the value of returned goods was given back. The parts add up to `returned_paisa`. */
   refund: NamedAmount[]
@@ -53,10 +53,10 @@ export interface IssuedBill {
   payment: PaymentDetails | null
   tendered_paisa: Paisa | null
   /**
-   * `kept_paisa`: change that the customer left to pay old udhaar. `advance_paisa`: the part of a transfer from abroad that
+   * `change_for_udhaar_paisa`: change that the customer left to pay old udhaar. `advance_paisa`: the part of a transfer from abroad that
    * exceeds the bill's total.
    */
-  kept_paisa: Paisa
+  change_for_udhaar_paisa: Paisa
   advance_paisa: Paisa
   public_token: string
   replaced_by: string | null
@@ -105,7 +105,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
   const leftToPay = await readLeftToPay(tx, shop, id)
   const free_money_paisa = bill.due_paisa - leftToPay
   const khataPayments = await listKhataPayments(tx, shop, [id])
-  bill.later_paisa -= sumOf(khataPayments, ({ paisa }) => paisa)
+  bill.paid_later_paisa -= sumOf(khataPayments, ({ paisa }) => paisa)
   if (free_money_paisa && bill.status !== 'returned') bill.status = leftToPay ? 'partially_paid' : 'paid'
   const lines = await listLines(tx, shop, id)
   return {
@@ -145,12 +145,12 @@ const readBillRow = (tx: Transaction, shop: string, id: string) =>
   tx.read<BillRow>(sql`
     select no, sale.day, at, ${saleStatusSql} as status, (select name from app_user where id = user_id) as sold_by,
       subtotal_paisa, discount_paisa, tax_rate, tax_paisa, total_paisa,
-      sale.paid_paisa as at_counter_paisa, set_off_paisa, ${paidLaterPaisaSql} as later_paisa, returned_paisa,
+      sale.paid_paisa as at_counter_paisa, trade_in_paisa, ${paidLaterPaisaSql} as paid_later_paisa, returned_paisa,
       json_build_object(
         'refunded', refunded, 'cut', cut, 'spent', spent, 'paid_out', paid_out, 'credit', coalesce(credit_paisa, 0)
       ) as back,
       ${duePaisaSql} as due_paisa, due_date, payment, tendered_paisa, public_token,
-      ${paymentAmountSql(idOfPaymentSavedWithSaleSql('change_payment_id'))} as kept_paisa, ${paymentAmountSql(idOfPaymentSavedWithSaleSql('advance_payment_id'))} as advance_paisa,
+      ${paymentAmountSql(idOfPaymentSavedWithSaleSql('change_payment_id'))} as change_for_udhaar_paisa, ${paymentAmountSql(idOfPaymentSavedWithSaleSql('advance_payment_id'))} as advance_paisa,
       (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
       ${earlierNumbersSql} as corrects,
       -- After a return, the plan is shown only if something is still due.
@@ -163,7 +163,7 @@ const readBillRow = (tx: Transaction, shop: string, id: string) =>
         from party where shop_id = sale.shop_id and id = sale.party_id) as customer
     from sale ${withDebt('sale')} left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
       cross join lateral (
-        select coalesce(sum(refund_paisa), 0) as refunded, coalesce(sum(kept_paisa), 0) as cut
+        select coalesce(sum(refund_paisa), 0) as refunded, coalesce(sum(cut_paisa), 0) as cut
         from bill_return where shop_id = sale.shop_id and sale_id = sale.id and voided_at is null
       ) returns
       cross join lateral (

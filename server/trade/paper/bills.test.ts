@@ -403,7 +403,7 @@ test('all bills: kinds, states and searches, sums beyond the limit, and no purch
       values (${shop.id}, 'R-1', 'received', ${ali.id}, 'Nokia 105', ${sale.date}, ${owner.id})`)
     await tx.run(sql`
       with back as (
-        insert into bill_return (shop_id, no, kind, sale_id, day, at, amount_paisa, refund_paisa, kept_paisa, to_khata_paisa, cost_paisa, user_id)
+        insert into bill_return (shop_id, no, kind, sale_id, day, at, amount_paisa, refund_paisa, cut_paisa, to_khata_paisa, cost_paisa, user_id)
         values (${shop.id}, 'RET-1', 'sale', ${small.id}, ${sale.date}, now(), 1000, 0, 1000, 0, 0, ${owner.id}) returning id
       )
       insert into bill_return_line (shop_id, return_id, position, sale_line_id, amount_paisa, cost_paisa)

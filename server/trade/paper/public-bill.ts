@@ -60,7 +60,7 @@ async function readPublicBill(
     tax: toRupees(bill.tax_paisa),
     total: toRupees(bill.total_paisa),
     returned: toRupees(bill.returned_paisa),
-    paid: toRupees(bill.set_off_paisa + bill.at_counter_paisa + paidFromKhata + bill.later_paisa),
+    paid: toRupees(bill.trade_in_paisa + bill.at_counter_paisa + paidFromKhata + bill.paid_later_paisa),
     held: toRupees(bill.free_money_paisa),
     due: toRupees(bill.due_paisa),
     fbr_invoice_no: bill.fbr?.no ?? null,

@@ -126,19 +126,24 @@ function renderTotals(paper: Paper, bill: IssuedBill) {
 
 /** Lists what was paid with the bill and after it, and what is left to pay. */
 function renderPayments(paper: Paper, bill: IssuedBill) {
-  const { tendered_paisa: tendered, at_counter_paisa: paid, kept_paisa: keptChange, due_paisa: due } = bill
+  const {
+    tendered_paisa: tendered,
+    at_counter_paisa: paid,
+    change_for_udhaar_paisa: keptChange,
+    due_paisa: due,
+  } = bill
   const figureIfPositive = (en: string, ur: string, paisa: number) =>
     paisa > 0 && figure('money', en, ur, paisa)
   const change = tendered ? toPaisa(roundDownRupees(toRupees(tendered - paid - keptChange))) : 0
   return totals(paper, [
-    figureIfPositive('Old phone in exchange', 'ایکسچینج میں پرانا موبائل', bill.set_off_paisa),
+    figureIfPositive('Old phone in exchange', 'ایکسچینج میں پرانا موبائل', bill.trade_in_paisa),
     (change > 0 || keptChange > 0) && figureIfPositive('Cash given', 'دی گئی نقدی', tendered ?? 0),
     figureIfPositive('Paid', 'ادا شدہ', paid),
     figureIfPositive('Kept against old udhaar', 'پرانے ادھار میں جمع', keptChange),
     figureIfPositive('Change', 'واپس دی گئی رقم', change),
     figureIfPositive('Kept as advance', 'ایڈوانس جمع', bill.advance_paisa),
     ...bill.from_khata.map(({ name, paisa }) => figure('money', name.en, name.ur, paisa)),
-    figureIfPositive('Paid later', 'بعد میں ادا', bill.later_paisa),
+    figureIfPositive('Paid later', 'بعد میں ادا', bill.paid_later_paisa),
     figureIfPositive('Goods returned', 'مال واپس', bill.returned_paisa),
     ...bill.refund.map(({ name, paisa }) => figure('money', name.en, name.ur, paisa, { part: true })),
     figureIfPositive('Your money with the shop', 'دکان کے پاس آپ کی رقم', bill.free_money_paisa),

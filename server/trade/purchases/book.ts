@@ -100,10 +100,10 @@ async function checkPurchase(
     toPaisa(request.discount),
     toPaisa(request.extra_costs),
   )
-  const setOff = exchange?.set_off_paisa ?? 0
+  const tradeIn = exchange?.trade_in_paisa ?? 0
   const paid = preserveOverpayment(
     totals.total,
-    checkPaidAmount(totals.total, setOff, toPaisa(request.paid)),
+    checkPaidAmount(totals.total, tradeIn, toPaisa(request.paid)),
     replacedPurchase,
   )
   const lineSums = pricedLines.map((line, index) => ({ ...line, ...totals.lines[index]! }))
@@ -118,7 +118,7 @@ async function checkPurchase(
     : (replacedPurchase?.at ?? asker.at)
   const at = new Date(Math.min(requestedTime.getTime(), asker.at.getTime()))
   const purchase = { request, at, day: shopDay(at), party, ...totals, freight: toPaisa(request.extra_costs) }
-  return addCarriedReturns({ ...purchase, lineSums, otherLines, setOff, paid }, replacedPurchase?.carried)
+  return addCarriedReturns({ ...purchase, lineSums, otherLines, tradeIn, paid }, replacedPurchase?.carried)
 }
 
 /**
@@ -234,7 +234,7 @@ const lineDefaults = {
 async function savePurchase(
   tx: Transaction,
   asker: Asker,
-  { request, at, day, party, lineSums, setOff, paid, ...totals }: CheckedPurchase,
+  { request, at, day, party, lineSums, tradeIn, paid, ...totals }: CheckedPurchase,
   { id, no, cashAccountId, lines }: { id: string; no: string; cashAccountId: string | null; lines: object[] },
   { exchange, replacedBill: replacedPurchase }: BillOptions,
 ): Promise<BookedBill> {
@@ -255,7 +255,7 @@ async function savePurchase(
     extra_costs_paisa: totals.freight,
     extra_costs_note: request.extra_costs_note,
     paid_paisa: paid,
-    set_off_paisa: setOff,
+    trade_in_paisa: tradeIn,
     payment: cashAccountId && request.payment ? JSON.stringify(request.payment) : null,
     cash_account_id: cashAccountId,
     reference: request.reference,
@@ -275,7 +275,7 @@ async function savePurchase(
     document: { id, no },
     party,
     day,
-    amount_paisa: totals.total - paid - setOff - returnedToKhataPaisa(replacedPurchase?.carried),
+    amount_paisa: totals.total - paid - tradeIn - returnedToKhataPaisa(replacedPurchase?.carried),
     due_date: request.due_date ?? null,
   }
   await (replacedPurchase ? transferDebt(tx, asker, replacedPurchase, debt) : createDebt(tx, asker, debt))

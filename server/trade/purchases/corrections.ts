@@ -71,7 +71,7 @@ async function replacePurchase(
   const carriedReturns = await carryReturnedGoods(tx, asker.shop, 'purchase', id, document)
   const unitsBeforeEdit = await listBoughtUnits(tx, asker.shop, id)
   const reversedPurchase = await reversePurchase(tx, asker, id, {
-    cause: 'correction',
+    kind: 'correction',
     reason,
     replaced_by: document.no,
     ...(sentFields.purchased_at && { replacement_day: shopDay(new Date(sentFields.purchased_at)) }),
@@ -362,8 +362,8 @@ async function readPurchaseBill(tx: Transaction, shop: string, id: string): Prom
     select purchase.party_id, purchase.day, in_money as later_paisa,
       paid_paisa + due_paisa - credit_paisa + in_goods as most_paisa
     from purchase ${withDebt('purchase')} cross join lateral (
-      select coalesce(sum(amount_paisa) filter (where not is_document), 0)::bigint as in_money,
-        coalesce(sum(amount_paisa) filter (where is_document), 0)::bigint as in_goods
+      select coalesce(sum(amount_paisa) filter (where not paid_by_document), 0)::bigint as in_money,
+        coalesce(sum(amount_paisa) filter (where paid_by_document), 0)::bigint as in_goods
       from ${laterPayments} later where later.shop_id = purchase.shop_id and later.document_id = purchase.id
     ) paid
     where purchase.shop_id = ${shop} and purchase.id = ${id}`)

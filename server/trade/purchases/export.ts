@@ -27,7 +27,7 @@ interface PurchaseRow {
   exchanged_paisa: Paisa
   returned_paisa: Paisa
   due_paisa: Paisa
-  is_returned: boolean
+  is_fully_returned: boolean
   is_void: boolean
   added_by: string
 }
@@ -45,7 +45,7 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
         tx,
         sql`
     select no, purchase.day, kind, supplier_invoice_no, total_paisa, ${byMoney} as paid_paisa, ${byPhone} as exchanged_paisa,
-      returned_paisa, ${duePaisaSql} as due_paisa, ${isPurchaseReturnedSql} as is_returned, voided_at is not null as is_void,
+      returned_paisa, ${duePaisaSql} as due_paisa, ${isPurchaseReturnedSql} as is_fully_returned, voided_at is not null as is_void,
       (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as seller,
       (select name from app_user where app_user.id = user_id) as added_by, (
         select string_agg(label || case when pieces > 1 then ' ×' || pieces else '' end, ', ' order by position)
@@ -104,8 +104,8 @@ const purchaseKindWords: Record<PurchaseKind, BilingualText> = {
   trade_in: { en: 'Trade-in', ur: 'ایکسچینج' },
 }
 
-function describeStatus({ is_void, is_returned, due_paisa }: PurchaseRow): BilingualText {
+function describeStatus({ is_void, is_fully_returned, due_paisa }: PurchaseRow): BilingualText {
   if (is_void) return { en: 'Deleted', ur: 'ڈیلیٹ شدہ' }
   if (due_paisa) return { en: 'Udhaar', ur: 'ادھار' }
-  return is_returned ? { en: 'Returned', ur: 'واپس' } : { en: 'Paid', ur: 'ادا شدہ' }
+  return is_fully_returned ? { en: 'Returned', ur: 'واپس' } : { en: 'Paid', ur: 'ادا شدہ' }
 }

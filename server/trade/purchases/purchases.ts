@@ -52,7 +52,7 @@ export async function voidPurchase(
   asker: Asker,
   { id, reason }: RequestTo<'POST /purchases/:id/void'>,
 ) {
-  const { no, total_paisa } = await reversePurchase(tx, asker, id, { cause: 'void', reason })
+  const { no, total_paisa } = await reversePurchase(tx, asker, id, { kind: 'void', reason })
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'purchase',

@@ -27,7 +27,7 @@ export async function reversePurchase(
   options: ReverseBillOptions = {},
 ) {
   const purchase = await readLiveBill(tx, asker.shop, 'purchase', id)
-  const blockers = await listPurchaseBlockers(tx, asker.shop, purchase, reversal.cause === 'correction')
+  const blockers = await listPurchaseBlockers(tx, asker.shop, purchase, reversal.kind === 'correction')
   const reversalResult = await reverseBill(tx, asker, 'purchase', purchase, reversal, {
     ...options,
     blockers,

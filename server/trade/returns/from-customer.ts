@@ -37,7 +37,7 @@ export async function bookSaleReturn(
 ) {
   const { shop } = asker
   const checkedReturn = await checkReturn(tx, asker, request, replacedReturn)
-  const { bill, lines, day, party, refund, kept: keptAmount } = checkedReturn
+  const { bill, lines, day, party, refund, kept: cutAmount } = checkedReturn
   const no = await allocateDocumentNumber(tx, shop, 'sale_return', 'SR')
   const documentAndParty = { document: { type: 'sale_return', id: randomUUID(), no }, day, party } as const
 
@@ -57,7 +57,7 @@ export async function bookSaleReturn(
     value: checkedReturn.value,
     tax,
     refund,
-    kept: keptAmount,
+    kept: cutAmount,
   })
   await postEntry(
     tx,
@@ -79,9 +79,9 @@ export async function bookSaleReturn(
       replaces_id: checkedReturn.replaces_id,
       item_condition: checkedReturn.item_condition,
       refund_paisa: refund,
-      kept_paisa: keptAmount,
+      cut_paisa: cutAmount,
       cash_account_id: cashAccountId,
-      settlement: refund ? 'refund' : keptAmount ? 'income' : 'credit',
+      settlement: refund ? 'refund' : cutAmount ? 'income' : 'credit',
       reason_code: request.reason_code ?? null,
       reason: request.reason,
     },
@@ -221,13 +221,13 @@ async function checkRefund(
   const { settlement, refund_amount, kept_amount } = request
   const paidPartOfValue = refund_amount == null && kept_amount == null ? Math.max(0, value - due) : 0
   const refund = toPaisa(refund_amount ?? 0) + (settlement === 'refund' ? paidPartOfValue : 0)
-  const keptAmount = toPaisa(kept_amount ?? 0) + (settlement === 'income' ? paidPartOfValue : 0)
-  if (refund + keptAmount > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
+  const cutAmount = toPaisa(kept_amount ?? 0) + (settlement === 'income' ? paidPartOfValue : 0)
+  if (refund + cutAmount > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   if (refund > Math.max(0, refundable))
     throw new Refusal('refund_above_paid', { most: formatRupees(Math.max(0, refundable)) })
-  if (!bill.party_id && refund + keptAmount < value)
+  if (!bill.party_id && refund + cutAmount < value)
     throw new Refusal('walk_in_has_no_khata', { value: formatRupees(value) })
-  return { refund, kept: keptAmount }
+  return { refund, kept: cutAmount }
 }
 
 /**

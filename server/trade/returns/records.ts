@@ -24,8 +24,8 @@ const profitUndoneSql = sql`case back.kind when 'sale' then back.amount_paisa - 
  * How the return changes the shop's profit. For a return to the supplier, this is what he gives back minus the cost in the books.
  */
 const profitChangeSql = sql`case back.kind
-  when 'sale' then back.kept_paisa - ${profitUndoneSql}
-  else back.amount_paisa - back.kept_paisa - back.cost_paisa
+  when 'sale' then back.cut_paisa - ${profitUndoneSql}
+  else back.amount_paisa - back.cut_paisa - back.cost_paisa
 end`
 
 /** Lists the returns that match `filter`, a condition on rows named `back`, newest first. */
@@ -50,7 +50,7 @@ export const listReturnRecords = (tx: Transaction, shop: string, filter: Sql) =>
           and exists (select from sale_line where shop_id = sale.shop_id and sale_id = sale.id and device_id is not null)
         order by at limit 1
       ) as another_bill,
-      rupees(back.amount_paisa) as amount, rupees(back.refund_paisa) as refund, rupees(back.kept_paisa) as kept,
+      rupees(back.amount_paisa) as amount, rupees(back.refund_paisa) as refund, rupees(back.cut_paisa) as kept,
       (select name from cash_account where shop_id = back.shop_id and id = back.cash_account_id) as refund_account,
       back.cash_account_id as refund_account_id,
       rupees(back.to_khata_paisa) as to_khata, rupees(${profitUndoneSql}) as profit_undone, rupees(${profitChangeSql}) as net

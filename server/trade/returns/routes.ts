@@ -94,7 +94,7 @@ async function planReturnReplacement(
   if (oldReturn.kind !== 'sale') throw new Refusal('seller_return_not_replaced')
   async function apply() {
     const reversalResult = await reverseReturn(tx, asker, oldReturn, {
-      cause: 'correction',
+      kind: 'correction',
       reason: request.reason,
     })
     return planSaleReturn(tx, asker, request.sale, { ...oldReturn, books: reversalResult }).apply()
@@ -111,7 +111,7 @@ async function planReturnDeletion(
   const oldReturn = await readLiveReturn(tx, asker.shop, id)
   const { kind, bill_id, no, amount_paisa } = oldReturn
   async function apply() {
-    await reverseReturn(tx, asker, oldReturn, { cause: 'void', reason })
+    await reverseReturn(tx, asker, oldReturn, { kind: 'void', reason })
     await logActivity(tx, asker, {
       action: 'void',
       entity: billKinds[kind].document,

@@ -93,7 +93,7 @@ interface NewReturn {
   day: Day
   at: Date
   refund_paisa: Paisa
-  kept_paisa: Paisa
+  cut_paisa: Paisa
   cash_account_id: string | null
   reason_code: string | null
   reason: string | null
@@ -121,16 +121,16 @@ export async function saveReturn(
   replacedReturn?: LiveReturn,
 ): Promise<SavedReturn> {
   const { shop } = asker
-  const { id, no, kind, refund_paisa, kept_paisa } = newReturn
+  const { id, no, kind, refund_paisa, cut_paisa } = newReturn
   const amount_paisa = sumOf(lines, ({ line }) => line.amount_paisa)
-  const to_khata_paisa = amount_paisa - refund_paisa - kept_paisa
+  const to_khata_paisa = amount_paisa - refund_paisa - cut_paisa
   const debt = await findDebt(tx, shop, bill.id)
   const row = {
     ...newReturn,
     [`${kind}_id`]: bill.id,
     amount_paisa,
     to_khata_paisa,
-    cleared_paisa: Math.min(to_khata_paisa, debt?.due_paisa ?? 0),
+    cancelled_debt_paisa: Math.min(to_khata_paisa, debt?.due_paisa ?? 0),
     tax_paisa: sumOf(lines, ({ line }) => line.tax_paisa),
     cost_paisa: sumOf(lines, (line) => line.cost_paisa),
     ...makerColumns(asker, replacedReturn),
@@ -161,7 +161,7 @@ export async function saveReturn(
     ref: no,
     amount_paisa,
   })
-  return { id, no, refund_amount: toRupees(refund_paisa), kept_amount: toRupees(kept_paisa) }
+  return { id, no, refund_amount: toRupees(refund_paisa), kept_amount: toRupees(cut_paisa) }
 }
 
 export interface LiveReturn {

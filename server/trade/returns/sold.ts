@@ -3,7 +3,7 @@ import type { SoldGoods } from '../../../contract/trade/returns.ts'
 import { maxSoldResults } from '../../../contract/trade/values.ts'
 import { emptySql, listViaJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { distinguishingDetailSql, partyMatchesSql, partyNameMatchesSql } from '../../parties/parties.ts'
+import { partyMatchesSql, partyNameMatchesSql, phoneOrCitySql } from '../../parties/parties.ts'
 import { canMatchPerson, matchesUnitSearchSql } from '../../stock/unit-sql.ts'
 import { goodsTextSql, isLiveBillSql, isUnreturnedLineSql } from '../bill-sql.ts'
 import { documentNumberFromCode, findSaleByNumber } from '../paper/codes.ts'
@@ -46,7 +46,7 @@ export async function listSoldGoods(
       ${normalizedSearch ? await matchingBillsSql(tx, shop, normalizedSearch) : emptySql}
     )
     select sale.id as bill_id, sale.no, sale.day as date, device_id, title, imei, rupees(paisa) as total,
-      party.name as party_name, ${distinguishingDetailSql} as party_known_by
+      party.name as party_name, ${phoneOrCitySql} as party_phone_or_city
     from found join sale on sale.shop_id = ${shop} and sale.id = sale_id
     left join party on party.shop_id = ${shop} and party.id = sale.party_id
     order by rank, sale.at desc, title limit ${maxSoldResults}`,
@@ -81,7 +81,7 @@ async function matchingBillsSql(tx: Transaction, shop: string, q: string): Promi
 }
 
 const isReturnableBillSql = (shop: string) =>
-  sql`sale.shop_id = ${shop} and ${isLiveBillSql('sale')} and not is_returned`
+  sql`sale.shop_id = ${shop} and ${isLiveBillSql('sale')} and not is_fully_returned`
 
 /**
  * The latest bills of the buyers that match the search. Bills with units are left out, because their units are listed one by

@@ -9,8 +9,8 @@ export function updateReturnTotals(tx: Transaction, shop: string, kind: BillKind
   const fromLiveReturns = sql`from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${billId} and voided_at is null`
   const totalsSql = {
     sale: sql`returned_paisa = (select coalesce(sum(amount_paisa), 0) ${fromLiveReturns}),
-      is_returned = not exists (select from sale_line where shop_id = ${shop} and sale_id = ${billId} and return_id is null)`,
-    purchase: sql`returned_paisa = (select coalesce(sum(amount_paisa - kept_paisa), 0) ${fromLiveReturns})`,
+      is_fully_returned = not exists (select from sale_line where shop_id = ${shop} and sale_id = ${billId} and return_id is null)`,
+    purchase: sql`returned_paisa = (select coalesce(sum(amount_paisa - cut_paisa), 0) ${fromLiveReturns})`,
   }
   return tx.run(sql`update ${rawSql(kind)} set ${totalsSql[kind]} where shop_id = ${shop} and id = ${billId}`)
 }

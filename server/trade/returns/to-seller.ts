@@ -70,7 +70,7 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
       day,
       at,
       refund_paisa: refund,
-      kept_paisa: cut,
+      cut_paisa: cut,
       cash_account_id: cashAccountId,
       reason_code: request.reason_code ?? null,
       reason: request.reason,
@@ -190,7 +190,7 @@ export const returnBlockerSql = sql`
     else (
       select case when qty_left < qty_delta then 'partly_sold' when item.qty - qty_delta < ${heldPiecesSql()} then 'reserved' end
       from item_movement movement
-      join item_batch batch on batch.shop_id = movement.shop_id and batch.id = (takings -> 0 ->> 'batch')::uuid
+      join item_batch batch on batch.shop_id = movement.shop_id and batch.id = (pieces_by_batch -> 0 ->> 'batch')::uuid
       join item on item.shop_id = movement.shop_id and item.id = movement.item_id
       where movement.shop_id = line.shop_id and movement.id = line.movement_id
     )

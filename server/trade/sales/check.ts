@@ -89,7 +89,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   if (!isSeenTotal && !asker.madeAt) throw new Refusal('preview_stale')
   const carriedReturns = options.replacedBill?.carried
   const paidForReturned = carriedReturns?.paid_paisa ?? 0
-  const amounts = checkPayment(request, totals, options.exchange?.set_off_paisa ?? 0, paidForReturned)
+  const amounts = checkPayment(request, totals, options.exchange?.trade_in_paisa ?? 0, paidForReturned)
   const plan = checkInstallmentPlan(request, amounts.open, day)
 
   const itemLines = otherLines.filter((line) => line.item)
@@ -306,13 +306,13 @@ async function checkPrices(
 }
 
 /** Returns what is paid with the bill, what stays unpaid, and other money received at the same time. */
-function checkPayment(request: NewSale, totals: SaleTotals, setOff: Paisa, paidForReturned: Paisa) {
+function checkPayment(request: NewSale, totals: SaleTotals, tradeIn: Paisa, paidForReturned: Paisa) {
   refuseTooLargeAmount(Math.max(totals.subtotal, totals.total))
   const total = toPaisa(totals.total)
-  const paid = checkPaidAmount(total, setOff, toPaisa(request.paid))
-  const moneyAboveBill = checkMoneyAboveBill(request, total - setOff, paid, paidForReturned)
+  const paid = checkPaidAmount(total, tradeIn, toPaisa(request.paid))
+  const moneyAboveBill = checkMoneyAboveBill(request, total - tradeIn, paid, paidForReturned)
   refuseTooLargeAmount(toRupees(moneyAboveBill.advance))
-  return { total, setOff, paid, open: total - setOff - paid, ...moneyAboveBill }
+  return { total, tradeIn, paid, open: total - tradeIn - paid, ...moneyAboveBill }
 }
 
 /**
@@ -348,7 +348,7 @@ function checkInstallmentPlan(
   if (!terms) return undefined
   const plan = {
     ...terms,
-    rest_paisa: unpaidPaisa,
+    financed_paisa: unpaidPaisa,
     monthly_paisa: terms.monthly ? toPaisa(terms.monthly) : equalInstallment(unpaidPaisa, terms.months),
     due_day: dueDayOfMonth(terms.due_day, terms.first_due),
     first_due: dueDates(terms, day)[0]!,

@@ -199,7 +199,7 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   await provider.post(`/admin/shops/${id}/enter`)
   expect(await offer(44_000, { approval_pin: '4321' }), 'a visiting provider is no owner').toBe('pin_wrong')
   await database.transaction((tx) =>
-    tx.run(sql`delete from attempt where strpos(counted_for, ${salesman.id}) > 0`),
+    tx.run(sql`delete from attempt where strpos(limit_key, ${salesman.id}) > 0`),
   )
   await givePin(owner, '4321')
 

@@ -16,7 +16,7 @@ import { nextPageSql } from '../../core/pagination.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
 import { listKhataPayments } from '../../money/khata-payments.ts'
 import { readLeftToPay } from '../../money/left-to-pay.ts'
-import { distinguishingDetailSql } from '../../parties/parties.ts'
+import { phoneOrCitySql } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
 import { checkOwnerPin } from '../../stock/price-rules.ts'
@@ -60,7 +60,7 @@ export async function voidSale(
   asker: Asker,
   { id, reason }: RequestTo<'POST /sales/:id/void'>,
 ) {
-  const { no, total_paisa } = await reverseSale(tx, asker, id, { cause: 'void', reason })
+  const { no, total_paisa } = await reverseSale(tx, asker, id, { kind: 'void', reason })
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'invoice',
@@ -96,7 +96,7 @@ async function replaceSale(
   const carriedReturns = await carryReturnedGoods(tx, asker.shop, 'sale', id, document)
   const soldUnits = await listMovedUnits(tx, asker.shop, id, 'sold')
   const reversedSale = await reverseSale(tx, asker, id, {
-    cause: 'correction',
+    kind: 'correction',
     reason,
     replaced_by: document.no,
   })
@@ -116,7 +116,7 @@ async function replaceSale(
 const saleRowColumns = sql`
   sale.id, no, sale.day as date, sale.party_id, exchange_id, ${saleStatusSql} as status,
   (select name from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_name,
-  (select ${distinguishingDetailSql} from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_known_by,
+  (select ${phoneOrCitySql} from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_phone_or_city,
   rupees(total_paisa) as total, rupees(${duePaisaSql}) as balance_due`
 
 const lineNameFields = sql`

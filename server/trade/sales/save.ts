@@ -70,7 +70,7 @@ export async function saveSale(
     tax_paisa: toPaisa(totals.tax),
     cost_paisa: sumOf([...lines, ...(replacedBill?.carried?.lines ?? [])], (line) => line.cost_paisa),
     paid_paisa: sale.paid,
-    set_off_paisa: sale.setOff,
+    trade_in_paisa: sale.tradeIn,
     payment: cashAccountId && request.payment ? JSON.stringify(request.payment) : null,
     cash_account_id: cashAccountId,
     tendered_paisa:
@@ -94,8 +94,8 @@ export async function saveSale(
   if (plan)
     await tx.run(sql`
       insert into installment_plan
-        (shop_id, sale_id, rest_paisa, months, monthly_paisa, due_day, first_due, guarantor_name, guarantor_phone, guarantor_cnic)
-      values (${shop}, ${id}, ${plan.rest_paisa}, ${plan.months}, ${plan.monthly_paisa}, ${plan.due_day}, ${plan.first_due},
+        (shop_id, sale_id, financed_paisa, months, monthly_paisa, due_day, first_due, guarantor_name, guarantor_phone, guarantor_cnic)
+      values (${shop}, ${id}, ${plan.financed_paisa}, ${plan.months}, ${plan.monthly_paisa}, ${plan.due_day}, ${plan.first_due},
         ${plan.guarantor_name}, ${plan.guarantor_phone}, ${plan.guarantor_cnic})`)
   await saveSecurityEvents(tx, asker, listPriceEvents(sale, bill, lines))
   await runSaleFollowUps(tx, asker, bill)

@@ -28,7 +28,7 @@ export async function reverseSale(
   options: ReverseBillOptions = {},
 ) {
   const sale = await readLiveBill(tx, asker.shop, 'sale', id)
-  const blockers = await listSaleBlockers(tx, asker.shop, sale, reversal.cause === 'correction')
+  const blockers = await listSaleBlockers(tx, asker.shop, sale, reversal.kind === 'correction')
   const reversalResult = await reverseBill(tx, asker, 'sale', sale, reversal, { ...options, blockers })
   const units = await tx.list<{ device_id: string }>(sql`
     select device_id from sale_line where shop_id = ${asker.shop} and sale_id = ${id} and device_id is not null and return_id is null`)

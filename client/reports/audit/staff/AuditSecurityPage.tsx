@@ -149,7 +149,7 @@ function ValueChange({ before, after }: Pick<SecurityEvent, 'before' | 'after'>)
 function EventRow({ row }: { row: SecurityEvent }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const { kind, label, ref, before, after, amount, link, logged } = row
+  const { kind, label, ref, before, after, amount, link, log_entry } = row
   const recordPath = link && recordPaths[link.type]?.(link.id)
   return (
     <ListRow
@@ -159,8 +159,8 @@ function EventRow({ row }: { row: SecurityEvent }) {
         <>
           <Badge text={securityKindLabel(kind)} tone={securityKinds[kind]?.tone ?? 'muted'} />
           <FactLines>
-            {kind === 'security' && logged && pick(activityLabel('a', logged.action))}
-            {kind !== 'pin_wrong' && logged && pick(entityLabel(logged))}
+            {kind === 'security' && log_entry && pick(activityLabel('a', log_entry.action))}
+            {kind !== 'pin_wrong' && log_entry && pick(entityLabel(log_entry))}
             {pick(translateSecurityLabel(row))}
             {ref && ref !== label && <Num className="text-xs font-normal text-muted">{ref}</Num>}
           </FactLines>

@@ -133,7 +133,7 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
                 sub={
                   <Facts>
                     {sale.party_name ?? pick('counter.walkIn')}
-                    {sale.party_known_by && <bdi>{sale.party_known_by}</bdi>}
+                    {sale.party_phone_or_city && <bdi>{sale.party_phone_or_city}</bdi>}
                     <span className="number">{formatDate(sale.date)}</span>
                     <span className="number">{sale.no}</span>
                   </Facts>
@@ -152,7 +152,7 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
 /** Shows the buyer and the date, to tell identical phones apart. */
 function SoldGoodsRow({ goods, onClick }: { goods: SoldGoods; onClick: () => void }) {
   const { pick } = useUiLanguage()
-  const { title, imei, party_name, party_known_by, date, no, total } = goods
+  const { title, imei, party_name, party_phone_or_city, date, no, total } = goods
   return (
     <ListRow
       wrap
@@ -161,7 +161,7 @@ function SoldGoodsRow({ goods, onClick }: { goods: SoldGoods; onClick: () => voi
         <Facts>
           {imei && <span className="number">{imei}</span>}
           {party_name ?? pick('counter.walkIn')}
-          {party_known_by && <bdi>{party_known_by}</bdi>}
+          {party_phone_or_city && <bdi>{party_phone_or_city}</bdi>}
           <span className="number whitespace-nowrap">{formatDate(date)}</span>
           <span className="number whitespace-nowrap">{no}</span>
         </Facts>

@@ -31,7 +31,7 @@ export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day):
 /** Whether a voided row of `payment` was replaced by an edited one. */
 export const wasEditedSql = sql`exists (
   select from journal_entry undoing
-  where undoing.shop_id = payment.shop_id and undoing.document_id = payment.id and undoing.cause = 'correction'
+  where undoing.shop_id = payment.shop_id and undoing.document_id = payment.id and undoing.reversal_kind = 'correction'
 )`
 
 /** Sums the open len-den of all parties, separately for what they owe the shop and what the shop owes them. */

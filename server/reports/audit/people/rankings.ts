@@ -125,7 +125,7 @@ export async function countParties(
         select party_id, false from purchase where ${isLiveBillInPeriodSql('purchase', shop, period)}
       ) bill group by party_id
     ) dealt cross join lateral (select * from party where shop_id = ${shop} and id = party_id offset 0) party
-    where hidden_at is null and created_at < ${periodEndSql(period)} group by 1, 2, 3`)
+    where deleted_at is null and created_at < ${periodEndSql(period)} group by 1, 2, 3`)
   const countKind = (kind: string, isActive: (group: (typeof activeGroups)[number]) => boolean) => {
     const groupsOfKind = partyGroups.filter(({ kinds }) => kinds.includes(kind))
     return {

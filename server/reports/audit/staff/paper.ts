@@ -121,7 +121,8 @@ function describeEvent({ localize }: Paper, row: SecurityEvent) {
     typeof value === 'number' ? formatNumber(value) : value === null ? '—' : isolateDirection(value),
   )
   const actionText =
-    row.logged && (actionWords[row.logged.action] ?? actionWords[`${row.logged.action} ${row.logged.entity}`])
+    row.log_entry &&
+    (actionWords[row.log_entry.action] ?? actionWords[`${row.log_entry.action} ${row.log_entry.entity}`])
   return [
     actionText && localize(actionText),
     localize(translateSecurityLabel(row)),

@@ -26,7 +26,7 @@ export async function readSecurityEvents(
 ): Promise<AuditSecurity> {
   const rows = await tx.list<SecurityEvent>(sql`
     select kind, coalesce(label, ref, '') as label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at,
-      before, after, reason, approved_by, rupees(amount_paisa) as amount, link, logged
+      before, after, reason, approved_by, rupees(amount_paisa) as amount, link, log_entry
     from security_event
     where shop_id = ${shop} and ${timestampInPeriodSql(period, 'at')} ${kind ? sql`and kind = ${kind}` : emptySql}
     order by security_event.at desc, ref, label limit ${maxRows}`)

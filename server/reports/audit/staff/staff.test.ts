@@ -78,8 +78,8 @@ test.each([
   ['reversal', { before: 9_000, after: 900, amount: 8_100, link: { type: 'expense' } }],
   ['stock_adjust', { label: 'Cable', before: 10, after: 8, reason: 'Lost', amount: -200 }],
   ['transfer', { label: 'Cash (galla) → Bank', amount: 5_000 }],
-  ['delete', { label: 'Nobody', logged: { entity: 'party' } }],
-  ['security', { logged: { action: 'new_password' } }],
+  ['delete', { label: 'Nobody', log_entry: { entity: 'party' } }],
+  ['security', { log_entry: { action: 'new_password' } }],
 ] as const)('the security list tells of %s', async (kind, row) => {
   const { rows, counts } = await security(`${on(day)}&kind=${kind}`)
   expect(rows.map((one) => one.kind)).toEqual(Array(counts[kind]).fill(kind))

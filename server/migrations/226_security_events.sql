@@ -19,7 +19,7 @@ create table security_event (
   -- The type and the id of the record whose screen the entry opens.
   link jsonb,
   -- The action and the entity, if the entry is also one of the activity log.
-  logged jsonb,
+  log_entry jsonb,
   primary key (shop_id, id)
 );
 create index security_event_time on security_event (shop_id, at);
@@ -137,8 +137,8 @@ cross join lateral (
 insert into security_event (shop_id, user_id, at, kind, label, ref, before, after, reason, amount_paisa, link)
 select entry.shop_id, entry.user_id, written_at, 'reversal', coalesce(party.name, memo, document_no, accounts, unit_id::text),
   document_no,
-  (select to_jsonb(rupees(refund_paisa)) from bill_return back where back.shop_id = entry.shop_id and cause = 'correction' and id = document_id),
-  (select to_jsonb(rupees(refund_paisa)) from bill_return back where back.shop_id = entry.shop_id and cause = 'correction' and replaces_id = document_id),
+  (select to_jsonb(rupees(refund_paisa)) from bill_return back where back.shop_id = entry.shop_id and reversal_kind = 'correction' and id = document_id),
+  (select to_jsonb(rupees(refund_paisa)) from bill_return back where back.shop_id = entry.shop_id and reversal_kind = 'correction' and replaces_id = document_id),
   reason, coalesce((select amount_paisa from bill_return back where back.shop_id = entry.shop_id and id = document_id), paisa),
   case when type = 'expense' then jsonb_build_object('type', type, 'id', document_id)
     when entry.party_id is not null then jsonb_build_object('type', 'party', 'id', entry.party_id) end
@@ -152,7 +152,7 @@ from (
     from journal_line line where line.shop_id = entry.shop_id and line.entry_id = entry.id
   ) line
   where reverses_id is not null and type not in ('invoice_void', 'purchase_void', 'payment', 'lending') and (type,
-    cause) <> ('expense', 'correction')
+    reversal_kind) <> ('expense', 'correction')
   order by shop_id, document_id, written_at, id
 ) entry
 left join party on party.shop_id = entry.shop_id and party.id = entry.party_id;
@@ -259,11 +259,11 @@ window balances as (partition by entry.shop_id, document_id order by written_at)
 
 insert into security_event (shop_id, user_id, at, kind, before, after, amount_paisa)
 select shop_id, user_id, at, 'drawer', to_jsonb(rupees(counted_paisa - difference)), to_jsonb(rupees(counted_paisa)), difference
-from day_close, lateral (select counted_paisa - opening_paisa - in_paisa + out_paisa - later_paisa as difference) drawer
+from day_close, lateral (select counted_paisa - opening_paisa - in_paisa + out_paisa - after_midnight_paisa as difference) drawer
 where abs(difference) >= 10000;
 
 -- Wrong PINs, deleted records, and changes of passwords and shops.
-insert into security_event (shop_id, user_id, at, kind, label, logged)
+insert into security_event (shop_id, user_id, at, kind, label, log_entry)
 select shop_id, user_id, at,
   case when action = 'pin_wrong' or action = 'delete' and entity <> 'shop' then action else 'security' end, ref, jsonb_build_object('action', action, 'entity', entity)
 from activity
