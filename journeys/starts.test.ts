@@ -72,12 +72,12 @@ test('data that this release cannot read', async () => {
   }
 
   const { pool, close } = await openEmbeddedDatabase(first.folder)
-  await pool.query("insert into migration (name) values ('999_later.sql')")
+  await pool.query("update migration set name = '999_later.sql'")
   await close()
   await expectRefusedStart({ DATA_DIR: first.folder }, 'was written by a newer Veltora')
 
   const again = await openEmbeddedDatabase(first.folder)
-  await again.pool.query("delete from migration where name like '221%'")
+  await again.pool.query("update migration set name = '221_schema'")
   await again.close()
-  await expectRefusedStart({ DATA_DIR: first.folder }, 'open it once with release 1.2.0')
+  await expectRefusedStart({ DATA_DIR: first.folder }, 'open it once with release 1.3.0')
 })

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { shopDay } from '../../contract/days.ts'
+import { replaceByOldData } from '../testing/old-data.ts'
 import { closeTestApp, newPhoneNumber, openTestApp, signInAsOwner } from '../testing/shop.ts'
 import { backUp, listOutdatedBackups } from './backups.ts'
 import { sql } from './database/database.ts'
@@ -139,15 +140,11 @@ test('a release that changes the data copies it first, once however often it beg
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const DATA_DIR = join(folder, 'data')
   const backups = join(folder, 'before')
-  const step = '222_filed_amounts.sql'
+  const step = '228_leftovers.sql'
   const { database } = await openTestApp({ DATA_DIR })
-  // As release 1.2.0 left it. At first the step fails, because it can't remove a function that is in use.
-  await database.transaction(async (tx) => {
-    await tx.run(sql`delete from migration where name = ${step}`)
-    await tx.script(`
-      create function say_what_was_filed() returns int return 1;
-      create view in_use as select say_what_was_filed()`)
-  })
+  await replaceByOldData(database)
+  // At first the step fails, because it can't remove a table that is in use.
+  await database.transaction((tx) => tx.script('create view in_use as select * from kept_part'))
   const isChanged = async (settings: Record<string, string>) => {
     const { database } = await openTestApp({ DATA_DIR, ...settings })
     return database.transaction((tx) => tx.find(sql`select 1 as yes from migration where name = ${step}`))
@@ -162,7 +159,7 @@ test('a release that changes the data copies it first, once however often it beg
   expect(await isChanged({ BACKUP_DIR: backups })).toBeTruthy()
   await closeTestApp()
   const copies = await readdir(backups)
-  expect(copies).toEqual([expect.stringMatching(/^\d{4}-\d\d-\d\d-before-222$/)])
+  expect(copies).toEqual([expect.stringMatching(/^\d{4}-\d\d-\d\d-before-225$/)])
 
   // What lies there is the data before the change: another start from it makes the change again.
   const again = join(folder, 'again')

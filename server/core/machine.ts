@@ -21,10 +21,7 @@ export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
  * later than this confirmation.
  */
 export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'business' | 'at'>) =>
-  // Only servers of release 1.2.0 read `clock_trusted_until`.
-  tx.run(
-    sql`update business set clock_trusted_at = ${at}, clock_trusted_until = 'infinity' where id = ${business}`,
-  )
+  tx.run(sql`update business set clock_trusted_at = ${at} where id = ${business}`)
 
 /** Creates the check that refuses writes while this machine's clock is behind the last saved entry, or its disk is full. */
 export async function createMachineCheck(

@@ -111,6 +111,7 @@ create index undone_repayment_lending on undone_repayment (shop_id, lending_id);
 
 drop table allocation, cover, credit_use, set_off, stale_count;
 alter table payment drop column allocated_paisa, drop column open_paisa;
+alter table payment add check (is_lending or due_date is null);
 
 -- `settled_paisa`: what other debts have paid, minus what this one has paid after more was paid on it than it owed.
 update debt set settled_paisa = coalesce((

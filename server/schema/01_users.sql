@@ -18,10 +18,8 @@ create table business (
   hours_to time not null default '23:00',
   -- True if staff may sign in by fingerprint or passkey. The owner always may.
   fingerprint_staff boolean not null default false,
-  -- `clock_trusted_at`: when the owner confirmed that the server's clock is right, although some saved entries have a later date.
-  -- `clock_trusted_until`: the latest of these dates.
+  -- When the owner confirmed that the server's clock is right, although some saved entries have a later date.
   clock_trusted_at timestamptz,
-  clock_trusted_until timestamptz,
   created_at timestamptz not null default now(),
   -- When the provider deleted the business. Nobody can sign in then, but all data stays.
   deleted_at timestamptz,

@@ -48,30 +48,44 @@ create table activity (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
   user_id uuid not null references app_user (id),
-  -- For example the salesman whose price an owner approved.
-  of_user_id uuid references app_user (id),
   action text not null,
   entity text not null,
   -- What the log entry is about: the number of a document, or a name.
   ref text,
-  paper_id uuid,
   amount_paisa bigint,
-  before_paisa bigint,
-  -- The name of a renamed record, of a bill's party, or of an expense's category.
-  was text,
-  becomes text,
   at timestamptz not null default now(),
   -- Only for a late write. `at` is the time at which it reached the server.
   made_offline_at timestamptz,
-  counts_on date,
   primary key (shop_id, id)
 );
 create index activity_time on activity (shop_id, at);
 create index activity_user on activity (shop_id, user_id, at);
-create index activity_corrected on activity (shop_id, at) where before_paisa is not null;
-create index activity_renamed on activity (shop_id, at) where was is not null;
-create index activity_dated_back on activity (shop_id, at) where counts_on is not null;
-create index activity_paper on activity (shop_id, paper_id) where action in ('approve', 'send');
+
+-- What the owner should see: changed prices, broken rules, and records that were reversed. Each write saves its own entries, and
+-- nothing changes them.
+create table security_event (
+  shop_id uuid not null references shop (id),
+  id uuid not null default gen_random_uuid(),
+  at timestamptz not null default now(),
+  user_id uuid not null references app_user (id),
+  kind text not null,
+  -- What the entry is about: the name of a unit, an item or a party. Null: `ref`, the number or code of the record.
+  label text,
+  ref text,
+  -- The old and the new value: an amount in rupees, a number of pieces, or a text.
+  before jsonb,
+  after jsonb,
+  reason text,
+  approved_by text,
+  -- Negative: the shop lost this amount.
+  amount_paisa bigint,
+  -- The type and the id of the record whose screen the entry opens.
+  link jsonb,
+  -- The action and the entity, if the entry is also one of the activity log.
+  log_entry jsonb,
+  primary key (shop_id, id)
+);
+create index security_event_time on security_event (shop_id, at);
 
 -- Messages to owners, customers and suppliers. Those that the server can't send are sent by hand.
 create table message (

@@ -9,8 +9,6 @@ create table payment (
   direction text not null check (direction in ('in', 'out')),
   is_lending boolean not null,
   amount_paisa bigint not null check (amount_paisa > 0),
-  -- The sum of the payment's allocations.
-  allocated_paisa bigint not null default 0,
   -- True if the user decided which bills the payment pays, if any. Editing the payment then keeps his choice.
   has_chosen_bills boolean not null default false,
   -- The khata's balance when the payment was saved. A receipt that is printed again later shows the same balance.
@@ -25,7 +23,6 @@ create table payment (
   notes text,
   -- Only for len-den.
   due_date date,
-  open_paisa bigint not null default 0,
   user_id uuid not null references app_user (id),
   created_at timestamptz not null default now(),
   -- The voided payment that this one replaces.
@@ -39,24 +36,20 @@ create table payment (
   foreign key (shop_id, party_id) references party (shop_id, id),
   foreign key (shop_id, cash_account_id) references cash_account (shop_id, id),
   foreign key (shop_id, replaces_id) references payment (shop_id, id),
-  check (open_paisa between 0 and amount_paisa),
-  check (is_lending or due_date is null and open_paisa = 0),
-  check (allocated_paisa between 0 and amount_paisa)
+  check (is_lending or due_date is null)
 );
 create index payment_party on payment (shop_id, party_id, day, created_at);
-create index payment_due on payment (shop_id, due_date) where open_paisa > 0 and due_date is not null;
-create index payment_free on payment (shop_id, party_id) where voided_at is null and allocated_paisa < amount_paisa;
 create index payment_day on payment (shop_id, day, created_at, id);
 create index payment_voided on payment (shop_id, voided_at) where voided_at is not null;
 -- An index of its own for len-den, because only few payments are len-den.
 create index payment_lending on payment (shop_id, day) where is_lending;
-create index payment_open on payment (shop_id, party_id) where open_paisa > 0;
 create index payment_replaces on payment (shop_id, replaces_id) where replaces_id is not null;
 
--- What a party or the shop owes on a bill or an old balance. Money that was paid with the bill is already subtracted.
+-- What one side of a khata owes the other: on a bill without the money that was paid with it, on a repair, a lab's charge or an old
+-- balance. A payment is a debt, too: whoever got the money owes it, until it has paid something.
 create table debt (
   shop_id uuid not null references shop (id),
-  document_type text not null check (document_type in ('opening_balance', 'invoice', 'purchase', 'repair', 'lab')),
+  document_type text not null check (document_type in ('opening_balance', 'invoice', 'purchase', 'repair', 'lab', 'payment', 'lending')),
   document_id uuid not null,
   document_no text not null,
   party_id uuid not null,
@@ -65,97 +58,73 @@ create table debt (
   day date not null,
   due_date date,
   amount_paisa bigint not null,
-  -- The sum of the debt's allocations.
+  -- What other debts have paid, minus what this one has paid after more was paid on it than it owed. A trigger keeps it up to date.
   settled_paisa bigint not null default 0,
-  -- The sum of the debt's covers.
-  covered_paisa bigint not null default 0 check (covered_paisa >= 0),
-  -- `due_paisa`: what is still owed. `credit_paisa`: what was paid too much. At least one of the two is 0.
-  due_paisa bigint not null generated always as (greatest(amount_paisa - settled_paisa - covered_paisa, 0)) stored,
-  credit_paisa bigint not null generated always as (greatest(settled_paisa - amount_paisa - covered_paisa, 0)) stored,
-  credit_since timestamptz,
+  -- `due_paisa`: what is still owed. `credit_paisa`: what was paid too much, so that the other side owes it.
+  due_paisa bigint not null generated always as (greatest(amount_paisa - settled_paisa, 0)) stored,
+  credit_paisa bigint not null generated always as (greatest(settled_paisa - amount_paisa, 0)) stored,
   created_at timestamptz not null default now(),
   primary key (shop_id, document_id),
   foreign key (shop_id, party_id) references party (shop_id, id)
 );
-create index debt_open on debt (shop_id, party_id) where settled_paisa <> amount_paisa or covered_paisa > 0;
+create index debt_open on debt (shop_id, party_id) where settled_paisa <> amount_paisa;
 -- For finding the debts of some days, when the books are checked.
 create index debt_day on debt (shop_id, day);
 create index debt_unpaid on debt (shop_id, direction, party_id) where due_paisa > 0;
+create index debt_lending on debt (shop_id, party_id) where document_type = 'lending' and due_paisa > 0;
 create unique index debt_party on debt (shop_id, party_id, document_id);
 
--- The part of a payment that pays a debt. The row is deleted if the payment or the document is voided.
-create table allocation (
+-- Two debts that were set against each other: the party owed the one, and the shop the other.
+create table settlement (
   shop_id uuid not null,
   id bigint not null generated always as identity,
-  payment_id uuid not null,
-  document_id uuid not null,
+  party_id uuid not null,
+  -- What the party owed.
+  debit_id uuid not null,
+  -- What the shop owed.
+  credit_id uuid not null,
+  amount_paisa bigint not null check (amount_paisa > 0),
+  -- The document that has caused this settlement: a payment, or a bill that was paid from the khata. If it is deleted, the
+  -- settlement goes, too. Null: a user has tapped "Adjust".
+  made_by uuid,
   -- The phone that the money was meant for. Null: the money was for the whole bill.
   device_id uuid,
-  amount_paisa bigint not null check (amount_paisa > 0),
-  -- False: the allocation was made together with the payment.
-  adjusted boolean not null,
-  primary key (shop_id, payment_id, id),
-  foreign key (shop_id, payment_id) references payment (shop_id, id),
-  foreign key (shop_id, document_id) references debt (shop_id, document_id)
-);
-create index allocation_document on allocation (shop_id, document_id);
-
--- Covers: free money that automatically pays a repair, a lab's charge or a credit. They are recalculated whenever the party's
--- payments or debts change.
-create table cover (
-  shop_id uuid not null,
-  document_id uuid not null,
-  payment_id uuid not null,
-  party_id uuid not null,
-  amount_paisa bigint not null check (amount_paisa > 0),
-  primary key (shop_id, document_id, payment_id),
-  foreign key (shop_id, payment_id) references payment (shop_id, id),
-  foreign key (shop_id, document_id) references debt (shop_id, document_id) on delete cascade
-);
-create index cover_party on cover (shop_id, party_id);
-
--- The part of a document's credit that pays another document of the same party. A return, for example, can leave a credit.
-create table credit_use (
-  shop_id uuid not null,
-  id bigint not null generated always as identity,
-  credit_id uuid not null,
-  document_id uuid not null,
-  amount_paisa bigint not null check (amount_paisa > 0),
-  -- The later of two times: when the credit arose, and when the document that it pays was created.
   at timestamptz not null,
-  primary key (shop_id, credit_id, id),
-  foreign key (shop_id, credit_id) references debt (shop_id, document_id),
-  foreign key (shop_id, document_id) references debt (shop_id, document_id)
+  primary key (shop_id, id),
+  foreign key (shop_id, party_id, debit_id) references debt (shop_id, party_id, document_id) on update cascade on delete cascade,
+  foreign key (shop_id, party_id, credit_id) references debt (shop_id, party_id, document_id) on update cascade on delete cascade,
+  foreign key (shop_id, made_by) references debt (shop_id, document_id) on update cascade on delete cascade
 );
-create index credit_use_document on credit_use (shop_id, document_id);
+create index settlement_debit on settlement (shop_id, debit_id);
+create index settlement_credit on settlement (shop_id, credit_id);
+create index settlement_made_by on settlement (shop_id, made_by);
 
--- What the shop owes a party on one document (`payable_id`) can pay what the party owes on another (`receivable_id`).
--- `amount_paisa` is part of `settled_paisa` of both debts.
-create table set_off (
+create function count_settled() returns trigger language plpgsql as $$
+begin
+  if tg_op <> 'INSERT' then
+    update debt set settled_paisa = settled_paisa - case when (document_id = old.debit_id) = (direction = 'in') then old.amount_paisa else -old.amount_paisa end
+    where shop_id = old.shop_id and document_id in (old.debit_id, old.credit_id);
+  end if;
+  if tg_op <> 'DELETE' then
+    update debt set settled_paisa = settled_paisa + case when (document_id = new.debit_id) = (direction = 'in') then new.amount_paisa else -new.amount_paisa end
+    where shop_id = new.shop_id and document_id in (new.debit_id, new.credit_id);
+  end if;
+  return null;
+end $$;
+create trigger settlement_counts after insert or delete or update of amount_paisa on settlement
+  for each row execute function count_settled();
+
+-- Len-den that was paid back until one of the two entries was deleted. Only reports of past days need it.
+create table undone_repayment (
   shop_id uuid not null,
   id bigint not null generated always as identity,
-  party_id uuid not null,
-  receivable_id uuid not null,
-  payable_id uuid not null,
-  agreed_paisa bigint not null,
-  -- Less than `agreed_paisa` while one of the documents owes less, for example because its goods were returned.
+  lending_id uuid not null,
   amount_paisa bigint not null,
-  -- When the later of the two documents was created.
   at timestamptz not null,
-  primary key (shop_id, receivable_id, id),
-  foreign key (shop_id, party_id, receivable_id) references debt (shop_id, party_id, document_id),
-  foreign key (shop_id, party_id, payable_id) references debt (shop_id, party_id, document_id),
-  check (amount_paisa between 0 and agreed_paisa)
+  undone_at timestamptz not null,
+  primary key (shop_id, id)
 );
-create index set_off_payable on set_off (shop_id, payable_id);
-create index set_off_party on set_off (shop_id, party_id);
-
--- Only release 1.2.0 used this table: for parties whose len-den had to be counted anew.
-create table stale_count (
-  shop_id uuid not null,
-  party_id uuid not null,
-  primary key (shop_id, party_id)
-);
+create index undone_repayment_lending on undone_repayment (shop_id, lending_id);
 
 -- Balances from people's paper khatas, from the time before the shop used this program.
 create table opening_balance (

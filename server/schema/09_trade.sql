@@ -48,9 +48,6 @@ create table purchase (
   replaces_id uuid,
   -- The user who edited the bill last. `user_id` is the one who made its first version.
   edited_by uuid references app_user (id),
-  -- What the last edit has changed. Null: the goods stayed the same.
-  goods_before text,
-  goods_after text,
   voided_at timestamptz,
   voided_by uuid references app_user (id),
   void_reason text,
@@ -114,9 +111,6 @@ create table sale (
   replaces_id uuid,
   -- The user who edited the bill last. `user_id` is the one who made its first version.
   edited_by uuid references app_user (id),
-  -- What the last edit has changed. Null: the goods stayed the same.
-  goods_before text,
-  goods_after text,
   voided_at timestamptz,
   voided_by uuid references app_user (id),
   void_reason text,
@@ -474,19 +468,12 @@ create table fbr_submission (
   fbr_invoice_no text,
   last_error text not null default '',
   created_at timestamptz not null default now(),
-  -- The amounts that were sent. If the bill was voided, edited or returned since, somebody must correct them there by hand.
+  -- The total that was sent. If the bill was voided, edited or returned since, somebody must correct it there by hand.
   filed_paisa bigint,
-  filed_tax_paisa bigint,
-  -- When a user corrected the bill at the tax authority by hand, and the amounts that the authority has since then.
-  corrected_at timestamptz,
-  corrected_by uuid references app_user (id),
-  corrected_paisa bigint,
-  corrected_tax_paisa bigint,
   primary key (shop_id, id),
   unique (shop_id, sale_id),
   foreign key (shop_id, sale_id) references sale (shop_id, id),
   check ((status = 'sent') = (fbr_invoice_no is not null)),
-  check ((status = 'sent') = (filed_paisa is not null) and (status = 'sent') = (filed_tax_paisa is not null)),
-  check (num_nulls(corrected_at, corrected_by, corrected_paisa, corrected_tax_paisa) in (0, 4))
+  check ((status = 'sent') = (filed_paisa is not null))
 );
 create index fbr_submission_newest on fbr_submission (shop_id, created_at);

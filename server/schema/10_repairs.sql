@@ -37,8 +37,6 @@ create table repair_job (
   day date not null,
   -- The day since which the phone is ready to be collected.
   ready_on date,
-  -- Only servers of release 1.2.0 use this column.
-  unfixed_on date,
   -- The day on which the phone was given back, or the repair was cancelled. The repair's profit counts on this day.
   closed_on date,
   user_id uuid not null references app_user (id),
@@ -54,8 +52,7 @@ create table repair_job (
   check ((party_id is null) <> (device_id is null)),
   check (party_id is not null or advance_paisa = 0 and paid_paisa = 0 and status_token is null),
   check ((closed_on is not null) = (status in ('delivered', 'returned_unrepaired', 'cancelled'))),
-  check ((voided_at is not null) = (status = 'cancelled')),
-  check (unfixed_on is null or closed_on is null)
+  check ((voided_at is not null) = (status = 'cancelled'))
 );
 create index repair_job_day on repair_job (shop_id, day, created_at, id);
 create index repair_job_open on repair_job (shop_id, day, created_at, id) where closed_on is null;
@@ -81,36 +78,11 @@ create table repair_part (
 );
 create index repair_part_item on repair_part (shop_id, item_id) where item_id is not null;
 
--- Only servers of release 1.2.0 use this table.
-create table found_part (
-  shop_id uuid not null,
-  job_id uuid not null,
-  item_id uuid not null,
-  qty int not null check (qty >= 0),
-  primary key (shop_id, job_id, item_id),
-  foreign key (shop_id, job_id) references repair_job (shop_id, id),
-  foreign key (shop_id, item_id) references item (shop_id, id)
-);
-
--- Only servers of release 1.2.0 use this table.
-create table kept_part (
-  shop_id uuid not null,
-  job_id uuid not null,
-  item_id uuid not null,
-  others int not null check (others >= 0),
-  reservations jsonb not null,
-  primary key (shop_id, job_id, item_id),
-  foreign key (shop_id, job_id) references repair_job (shop_id, id),
-  foreign key (shop_id, item_id) references item (shop_id, id)
-);
-
 create table repair_log (
   shop_id uuid not null,
   job_id uuid not null,
   seq bigint not null generated always as identity,
   to_status text not null,
-  -- Only servers of release 1.2.0 use this column.
-  unfixed boolean not null default false,
   note text,
   at timestamptz not null,
   -- Null: the server itself made the entry.
@@ -127,8 +99,6 @@ create table lab_trip (
   status text not null default 'at_lab' check (status in ('at_lab', 'back', 'cancelled')),
   -- The repair's status before the trip. Cancelling the trip restores it.
   repair_status_before text not null,
-  -- Only servers of release 1.2.0 use this column.
-  unfixed_before boolean not null default false,
   problem text,
   notes text,
   quoted_cost_paisa bigint not null default 0 check (quoted_cost_paisa >= 0),

@@ -195,6 +195,12 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
   }
 }
 
+/** Signs in a user of a shop that the test hasn't created itself. */
+export async function signInAs(user: string, shop: string): Promise<TestUser> {
+  const { database } = await testApp()
+  return createTestUser(shop, user, await database.transaction((tx) => createSignIn(tx, user)))
+}
+
 /** Creates a user of the provider's staff and signs him in. He belongs to no shop, so a request must name one. */
 export async function startProvider(): Promise<TestUser> {
   const { database } = await testApp()

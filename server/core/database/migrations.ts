@@ -7,8 +7,11 @@ import { type Database, sql, type Transaction } from './database.ts'
 const schemaFolder = new URL('../../schema/', import.meta.url)
 const migrationsFolder = new URL('../../migrations/', import.meta.url)
 
-/** The migration of release 1.2.0 with which its tables became those of the schema. Later migrations have higher numbers. */
-const schemaNumber = 221
+/** The schema has the tables that this migration leaves. A new database runs only the later ones. */
+const schemaNumber = 228
+
+/** The last migration of release 1.3.0. Data that lacks it is refused. */
+const oldestNumber = 224
 
 /**
  * Creates the tables of a new database from the schema, and runs all missing migrations. This is one transaction: if a step fails,
@@ -51,29 +54,26 @@ export async function migrate(database: Database, beforeChange?: (firstMigration
 /** The first step of a new database. */
 const schemaStep = `${schemaNumber}_schema`
 
+const migrationNumber = (migration: string) => Number.parseInt(migration, 10)
+
 async function listMigrations(tx: Transaction) {
   const files = await listFiles(migrationsFolder)
-  const finishedMigrations = (await tx.list<{ name: string }>(sql`select name from migration`)).map(
-    ({ name }) => name,
-  )
-  const isNew = !finishedMigrations.length
-  if (!isNew && !finishedMigrations.some((name) => migrationNumber(name) === schemaNumber))
-    throw new StartRefusal(
-      'This data is from a release before 1.2.0: open it once with release 1.2.0, then with this one. Nothing was changed.',
-    )
-  const unknownMigration = finishedMigrations.find(
-    (name) => migrationNumber(name) > schemaNumber && !files.includes(name),
-  )
-  if (unknownMigration) {
-    throw new StartRefusal(
-      `This data was written by a newer Veltora (it knows ${unknownMigration}). Update this one. Nothing was changed.`,
-    )
-  }
-  const missing = files.filter((name) => !finishedMigrations.includes(name))
-  return { isNew, missing: isNew ? [schemaStep, ...missing] : missing }
-}
+  const listLaterThan = (number: number) => files.filter((name) => migrationNumber(name) > number)
+  const finishedMigrations = await tx.list<{ name: string }>(sql`select name from migration`)
+  if (!finishedMigrations.length)
+    return { isNew: true, missing: [schemaStep, ...listLaterThan(schemaNumber)] }
 
-const migrationNumber = (migration: string) => Number.parseInt(migration, 10)
+  const latestNumber = Math.max(...finishedMigrations.map(({ name }) => migrationNumber(name)))
+  if (latestNumber < oldestNumber)
+    throw new StartRefusal(
+      'This data is from a release before 1.3.0: open it once with release 1.3.0, then with this one. Nothing was changed.',
+    )
+  if (latestNumber > Math.max(schemaNumber, ...files.map(migrationNumber)))
+    throw new StartRefusal(
+      `This data was written by a newer Veltora (it knows migration ${latestNumber}). Update this one. Nothing was changed.`,
+    )
+  return { isNew: false, missing: listLaterThan(latestNumber) }
+}
 
 const listFiles = async (folder: URL) =>
   (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort()

@@ -83,12 +83,12 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
         update fbr_submission set status = ${status}, last_error = ${error}, left_at = null where ${isOfSaleSql}`),
     )
   }
-  // Save the amounts that were filed, because the bill may change later.
+  // Save the total that was filed, because the bill may change later.
   const markFiled = async (number: string) => {
     await database.transaction((tx) =>
       tx.run(sql`
         update fbr_submission set status = 'sent', last_error = '', left_at = null, fbr_invoice_no = ${number},
-          filed_paisa = ${sumOf(lines, (line) => line.net_total_paisa)}, filed_tax_paisa = ${sumOf(lines, (line) => line.tax_paisa)}
+          filed_paisa = ${sumOf(lines, (line) => line.net_total_paisa)}
         where ${isOfSaleSql}`),
     )
   }
