@@ -66,6 +66,9 @@ test.each<[string, object]>([
   ['Mobile: Nokia 3300', { mobile: 'Nokia 3300' }],
   ['PTA: Non PTA', { pta: 'non_pta' }],
   ['Mobile: Tecno PTA', { pta: 'pta_approved' }],
+  ['Mobile: iPhone 11 64GB npta', { pta: 'non_pta' }],
+  ['Mobile: iPhone 11 unapproved', { pta: 'non_pta' }],
+  ['Mobile: iPhone 11 PTA block', { pta: 'non_pta' }],
   ['Condition: Open box', { condition: 'open_box' }],
   // Other words beside the value
   ['Price: 54,000 only\nPaid: 40,000 by cash\nUdhaar: 14,000 baqi', { price: 54_000, paid: 40_000, method: 'cash', udhaar: 14_000, unknown: [] }],

@@ -56,7 +56,7 @@ export const detectCondition = createDetector<DeviceCondition>({
 })
 
 export const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
-  non_pta: /\bno[nt]?\s*-?\s*(pta|approved)|pta\s*(no|nahi|pending)\b/i,
+  non_pta: /\b(n-?pta|(no[nt]?|un|without)\s*-?\s*(pta|approved))|pta\s*(no|na?hi|pending|block(ed)?)\b/i,
   jv: /\bjv\b/i,
   cpid: /cp\s*-?\s*id/i,
   pta_approved: /pta|approved/i,
