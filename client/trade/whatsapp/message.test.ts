@@ -88,6 +88,8 @@ test.each<[string, object]>([
   ['Price: 50,000\nUdhaar: 10,000', { paid: 40_000 }],
   ['Price: 50,000\nUdhaar: 90,000', { paid: 0 }],
   ['*LEN DEN*\nLiya: 5,000', { lendDir: 'in', amount: 5_000 }],
+  ['*LEN DEN*\nDiye: 0\nLiye: 2,500', { lendDir: 'in', amount: 2_500, unknown: [] }],
+  ['*LEN DEN*\nDiye: 2,500\nLiye: 0', { lendDir: undefined, amount: 2_500, unknown: [] }],
   ['*LEN DEN*\nAmount: 5,000\nNote: took it for rent', { lendDir: 'in', amount: 5_000 }],
   ['*LEN DEN*\nWapsi: 15 Feb', { due: '2027-02-15' }],
   ['*LEN DEN*\nWapsi: 30/12', { due: '2026-12-30' }],

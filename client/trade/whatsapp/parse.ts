@@ -1,4 +1,5 @@
 import { foldDigits } from '../../../contract/search.ts'
+import { parseAmount } from '../../../contract/typed/amounts.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { isValidPhone } from '../../foundation/format/index.ts'
 import { type Field, findField } from './labels.ts'
@@ -29,12 +30,15 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   const [, nextHeading] = allLines.filter(({ field, value }) => !field && isHeading(value))
   const firstLines = nextHeading ? allLines.slice(0, allLines.indexOf(nextHeading)) : allLines
   const kind = chosenKind ?? findKind(firstLines)
+  // People fill in both amounts of a len-den: "Diye: 0", "Liye: 2,500".
+  const filledLines =
+    kind === 'lending' ? firstLines.filter(({ value }) => parseAmount(value) !== 0) : firstLines
   const lines = rejectContradictions(
     kind,
-    renameAmount(kind, firstLines).map((line) => ({ ...line, values: interpretLine(line) })),
+    renameAmount(kind, filledLines).map((line) => ({ ...line, values: interpretLine(line) })),
   )
   const values = mergeValues(lines)
-  const unknown = [...lines, ...allLines.slice(lines.length)].flatMap((line) =>
+  const unknown = [...lines, ...allLines.slice(firstLines.length)].flatMap((line) =>
     line.values ? [] : line.text,
   )
   const sentences = lines.flatMap(({ field, text }) => (field || detectEntryKind(text) ? [] : text))
@@ -46,7 +50,7 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
     // "Udhaar: 10,000" also says how much was paid.
     ...(agreedAmount !== undefined &&
       values.udhaar !== undefined && { paid: Math.max(0, agreedAmount - values.udhaar) }),
-    ...(kind === 'lending' && values.amount && !unknown.length && findDirection(firstLines, values)),
+    ...(kind === 'lending' && values.amount && !unknown.length && findDirection(filledLines, values)),
     ...values,
     kind,
     imeis: [...new Set(lines.flatMap((line) => findImeis(line.text)))],

@@ -82,8 +82,6 @@ const createAmountReader =
   (lendDir?: 'in' | 'out') =>
   (value: string): Reading => {
     const { amount, method, hasUnreadWords } = parseMoney(value)
-    // People fill in both lines of a len-den: "Diya: 5,000", "Liya: 0".
-    if (lendDir && amount === 0) return {}
     return amount === undefined || hasUnreadWords ? undefined : { amount, method, lendDir }
   }
 
