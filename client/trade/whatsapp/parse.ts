@@ -65,6 +65,8 @@ const parseLines = (text: string): Line[] =>
     .replace(/\d ?\*(?= ?\d)|[*_~`\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, (match) =>
       match.length > 1 ? match : '',
     )
+    // WhatsApp puts the time and the sender before each message if several are copied: "[31/12, 5:42 pm] Bilal: ".
+    .replace(/^\s*\[[^\]\n]*\d:\d\d[^\]\n]*\][^:\n]*:/gm, '')
     .split('\n')
     .map((line) => parseLine(line.trim()))
     .filter(({ value }) => /[\p{L}\d]/u.test(value))
