@@ -25,7 +25,9 @@ const labelsByField = {
   /** Only for len-den: the amount that the shop has borrowed. */
   liya: 'liya liye took taken lia لیا',
   method: 'method via mode tareeqa tariqa zariya paymentmethod طریقہ',
-  due: 'wapsi returndate due duedate date tareekh واپسی',
+  due: 'wapsi returndate due duedate واپسی',
+  /** The return date, or the day on which the message was written. */
+  date: 'date tareekh',
   by: 'by staff salesman bheja entryby سیلزمین',
   note: 'note notes remarks detail details nota نوٹ',
 }

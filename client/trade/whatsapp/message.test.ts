@@ -154,6 +154,8 @@ test.each<[string, EntryKind?]>([
   ['*SALE*\nCost: 80,000'],
   ['*PAYMENT RECEIVED*\nTotal: 85,000\nBaqi: 65,000'],
   ['*LEN DEN*\nWapsi: 15 ko'],
+  // A day that is over
+  ['*LEN DEN*\nWapsi: 15 Jan 2026'],
   // A second message
   ['*SALE*\n*PAYMENT RECEIVED*\nName: Ali\nAmount: 5,000'],
 ])('these lines are not read: %j', (message) => {

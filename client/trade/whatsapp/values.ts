@@ -1,4 +1,4 @@
-import { addDays } from '../../../contract/days.ts'
+import { addDays, type Day } from '../../../contract/days.ts'
 import { findAmount } from '../../../contract/typed/amounts.ts'
 import { parseDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
@@ -88,6 +88,15 @@ const createAmountReader =
 /** Matches a price behind the name of a model or person: "iPhone 12 93,000". The number in "Nokia 3300" is a model. */
 const pricePattern = /\d{5}|\d,\d{3}|\d\D+\d\d00\b|\d\s*(k|hazar|lakh)\b/i
 
+/** Parses a day with or without its year. */
+function parseNearDay(value: string): Day | undefined {
+  const today = localDate()
+  const year = Number(today.slice(0, 4))
+  // "15 Feb" means the next 15 February. Only a day of the last three months is over: "30 Dec" on 2 January.
+  const days = [year - 1, year, year + 1].map((nextYear) => parseDay(`${value} ${nextYear}`))
+  return parseDay(value) ?? days.find((day) => day && day > addDays(today, -90))
+}
+
 /** An IMEI may be followed by the two digits of its software version. More digits are another number. */
 const maxDigitsPerImei = 17
 
@@ -136,13 +145,13 @@ const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> =
     storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value),
   }),
   due(value) {
-    const today = localDate()
-    const year = Number(today.slice(0, 4))
-    // "15 Feb" means the next 15 February. Only a day of the last three months is over: "30 Dec" on 2 January.
-    const days = [year - 1, year, year + 1].map((nextYear) => parseDay(`${value} ${nextYear}`))
-    const due = parseDay(value) ?? days.find((day) => day && day > addDays(today, -90))
-    // A day that isn't to come is the date of the message.
-    return due && due <= today ? {} : { due }
+    const day = parseNearDay(value)
+    // A day that is over is a typing error: "15 Jan 2026" in December 2026.
+    return { due: day && day >= localDate() ? day : undefined }
+  },
+  date(value) {
+    const day = parseNearDay(value)
+    return day && day <= localDate() ? {} : { due: day }
   },
   // "By: easypaisa" says how the bill was paid.
   by: (value) => ({ by: detectPaymentWord(value) ? undefined : value }),
