@@ -131,6 +131,7 @@ test.each<[string, EntryKind?]>([
   ['*SALE*\nPrice: 2 x 54,000'],
   ['*SALE*\nPrice: 50-60k'],
   ['*SALE*\nPaid: 40,000 cash + 5,000 online'],
+  ['*SALE*\nPaid: 45,000 cash + online'],
   ['*SALE*\nPaid: full'],
   ['*SALE*\nMobile: iPhone 12 93,000'],
   ['*SALE*\nMobile: Itel A16 6500'],
@@ -144,6 +145,7 @@ test.each<[string, EntryKind?]>([
   // Lines that contradict each other
   ['*SALE*\nPrice: 85,000\nPrice: 83,000'],
   ['*SALE*\nPaid: 50,000 cash\nPaid: 35,000 online'],
+  ['*SALE*\nAdvance: 25,000\nCash: 25,000'],
   ['*SALE*\nPrice: 50,000\nPaid: 500,000'],
   ['*SALE*\nPrice: 85,000\nPaid: 50,000\nUdhaar: 30,000'],
   ['*PAYMENT PAID*\nAmount: 50,000 online\nMethod: cash'],

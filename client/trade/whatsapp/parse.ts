@@ -69,7 +69,8 @@ const parseLines = (text: string): Line[] =>
     .replace(/^\s*\[[^\]\n]*\d:\d\d[^\]\n]*\][^:\n]*:/gm, '')
     .split('\n')
     .map((line) => parseLine(line.trim()))
-    .filter(({ value }) => /[\p{L}\d]/u.test(value))
+    // "Paid: ❌" says something, but a line of emojis without a label is only decoration.
+    .filter(({ field, value }) => (field ? /[\p{L}\d\p{So}]/u : /[\p{L}\d]/u).test(value))
 
 function parseLine(text: string): Line {
   const [, label = '', value = ''] = /^([^:=–-]{1,30}?)\s*[:=–-]\s*(.*)$/.exec(text) ?? []
@@ -117,6 +118,10 @@ function rejectContradictions(kind: EntryKind | null, lines: Line[]): Line[] {
   const names = lines.flatMap(({ values = {} }) =>
     Object.entries(values).flatMap(([name, value]) => (mergedValues[name] === value ? [] : name)),
   )
+  // Two lines with the same amount are two payments: "Advance: 25,000", "Cash: 25,000".
+  const isRepeated = (name: 'paid' | 'amount') =>
+    lines.filter(({ values }) => values?.[name] !== undefined).length > 1
+  names.push(...(['paid', 'amount'] as const).filter(isRepeated))
   // With two names, nobody knows whose phone number it is.
   if (names.includes('person')) names.push('phone')
   const { paid, udhaar, amount } = mergedValues

@@ -13,6 +13,7 @@ import {
   findMobileNumber,
   hasUnclearWords,
   mentionsDebt,
+  namesCashAndOther,
   readRamStorage,
   removeUdhaarWords,
 } from './words.ts'
@@ -59,10 +60,12 @@ function parseAmount(value: string): number | undefined {
 function parseMoney(value: string) {
   const words = findAmount(value)?.remainingText ?? value
   const paymentWord = detectPaymentWord(words)
+  // Of "cash + online", nobody knows how much was paid by which.
+  const isSplit = namesCashAndOther(words)
   return {
     amount: parseAmount(value),
-    method: paymentWord === 'udhaar' ? undefined : paymentWord,
-    hasUnreadWords: hasUnclearWords(words) || undefined,
+    method: paymentWord === 'udhaar' || isSplit ? undefined : paymentWord,
+    hasUnreadWords: isSplit || hasUnclearWords(words) || undefined,
   }
 }
 

@@ -34,6 +34,12 @@ const paymentPatterns: Record<EntryMethod | 'udhaar', RegExp> = {
 }
 export const detectPaymentWord = createDetector(paymentPatterns)
 
+/** Whether a text names cash next to another way of payment. "JazzCash" is a wallet. */
+export function namesCashAndOther(text: string): boolean {
+  const words = text.replace(/jazz\s*cash/gi, 'jazz')
+  return paymentPatterns.cash.test(words) && detectPaymentWord(words) !== 'cash'
+}
+
 const { udhaar: udhaarPattern, ...methodPatterns } = paymentPatterns
 const harmlessPatterns = [
   ...Object.values(methodPatterns),
