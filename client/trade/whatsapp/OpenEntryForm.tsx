@@ -8,9 +8,15 @@ import { presetDrafts } from '../../foundation/drafts.ts'
 import { Alert, BottomSheet, Button, LoadingRows, Notice, Text } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { PaymentForm } from '../../parties/payments/PaymentForm.tsx'
-import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import type { PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { findInCatalogue } from './catalogueMatch.ts'
-import { type BillPayment, findBillPayment, toPurchaseDrafts, toSaleDrafts } from './formDrafts.ts'
+import {
+  type BillPayment,
+  findBillMethod,
+  toBillPayment,
+  toPurchaseDrafts,
+  toSaleDrafts,
+} from './formDrafts.ts'
 import { PaymentChoice, personLabel } from './KindChoice.tsx'
 import { filterUnitsInStock, usePartyInMessage } from './lookups.ts'
 import { isTrade } from './message.ts'
@@ -37,8 +43,10 @@ export function OpenEntryForm({ entry, units, chosenPayment, onChoosePayment, is
   const party = pickedParty === undefined ? partyInMessage : latestPickedParty
   if (!kind) return null
   if (party === undefined) return <LoadingRows rows={1} />
-  const statedPayment = findBillPayment(entry, filterUnitsInStock(units))
-  const payment = statedPayment ?? (chosenPayment && { payment: newPaymentDraft(chosenPayment) })
+  const stockUnits = filterUnitsInStock(units)
+  const statedMethod = findBillMethod(entry, stockUnits)
+  const method = statedMethod ?? chosenPayment
+  const payment = method && toBillPayment(entry, stockUnits, method)
   return (
     <>
       {!party && (person || phone) && <Notice title="wa.unclearPerson" />}
@@ -50,7 +58,7 @@ export function OpenEntryForm({ entry, units, chosenPayment, onChoosePayment, is
         onChange={setPickedParty}
       />
       {isSaved && <Alert kind="success" text="wa.saved" />}
-      {isTrade(kind) && !statedPayment && (
+      {isTrade(kind) && !statedMethod && (
         <div data-part="payment">
           <PaymentChoice value={chosenPayment} onChange={onChoosePayment} />
         </div>

@@ -1,6 +1,6 @@
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
-import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { blankDeviceLine, type DeviceFormLine } from '../../stock/form/line.ts'
 import type { PurchaseDraft } from '../purchase/draft.ts'
 import { type SaleDraft, saleLineOf } from '../sale/draft.ts'
@@ -9,29 +9,54 @@ import type { ParsedEntry } from './parse.ts'
 
 /* Turns a message into drafts for the form that opens. Nothing is saved until the user saves that form. */
 
-/** Whether nothing in the message can mean that a part is still to be paid. A note, a due date or unread words may say so. */
-const isPaymentCertain = ({ unknown, note, due, udhaar, paid, hasUnreadWords }: ParsedEntry) =>
-  !unknown.length && !note && !due && !udhaar && (paid !== undefined || !hasUnreadWords)
+/**
+ * Whether no other line can change what was paid. Unread lines may contain a second payment or a discount: "Online: 40,000",
+ * "Discount: 500". A note may do so too, unless the message also says how much is left as udhaar.
+ */
+const isPaidAmountCertain = ({ unknown, note, udhaar }: ParsedEntry) =>
+  !unknown.length && (!note || Boolean(udhaar))
+
+/** Whether nothing in the message can mean that a part is still to be paid. A due date or unread words may say so. */
+const isFullyPaid = (entry: ParsedEntry) =>
+  isPaidAmountCertain(entry) &&
+  !entry.due &&
+  !entry.udhaar &&
+  (entry.paid !== undefined || !entry.hasUnreadWords)
 
 /** Returns what was paid for the phone, and what is left as udhaar. */
 export function calculatePaidAndUdhaar(entry: ParsedEntry) {
   const agreedAmount = getAgreedAmount(entry.kind, entry)
   // If the message says nothing about the payment, everything was paid.
-  const paid = entry.paid ?? (isPaymentCertain(entry) ? agreedAmount : undefined)
-  return { paid, udhaar: calculateUnpaid(agreedAmount, paid) }
+  const paid = entry.paid ?? (isFullyPaid(entry) ? agreedAmount : undefined)
+  return { paid, udhaar: isPaidAmountCertain(entry) ? calculateUnpaid(agreedAmount, paid) : entry.udhaar }
 }
 
 export type BillPayment = Pick<SaleDraft, 'payment'> & Partial<Pick<SaleDraft, 'paidNow' | 'partPay'>>
 
 /** Returns how the bill was paid. `undefined`: the message leaves it open, so the user chooses. */
-export function findBillPayment(entry: ParsedEntry, units: Device[]): BillPayment | undefined {
+export function findBillMethod(entry: ParsedEntry, units: Device[]): PaymentDraft['method'] | undefined {
+  if (!isPaidAmountCertain(entry)) return
   const { paid, udhaar } = calculatePaidAndUdhaar(entry)
-  const payment = newPaymentDraft(entry.method)
-  if (paid === 0 || udhaar)
-    return { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: payment }
-  const total = entry.kind === 'sale' ? getPriceOfUnit(entry, units) : entry.cost
-  return isPaymentCertain(entry) && paid === total ? { payment } : undefined
+  if (paid === 0 || udhaar) return 'udhaar'
+  return isFullyPaid(entry) && paid === getBillTotal(entry, units) ? (entry.method ?? 'cash') : undefined
 }
+
+/** Returns the payment fields with which the form opens. With udhaar, they contain what was already paid. */
+export function toBillPayment(
+  entry: ParsedEntry,
+  units: Device[],
+  method: PaymentDraft['method'],
+): BillPayment {
+  const payment = newPaymentDraft(method)
+  if (method !== 'udhaar') return { payment }
+  const { paid } = calculatePaidAndUdhaar(entry)
+  // If the user chooses udhaar although the message says that everything was paid, nothing was paid yet.
+  const paidNow = paid === getBillTotal(entry, units) ? '' : String(paid ?? '')
+  return { payment, paidNow, partPay: newPaymentDraft(entry.method) }
+}
+
+const getBillTotal = (entry: ParsedEntry, units: Device[]) =>
+  entry.kind === 'sale' ? getPriceOfUnit(entry, units) : entry.cost
 
 /** The message contains only one price, so several phones keep their asking prices. */
 const getPriceOfUnit = ({ price }: ParsedEntry, units: Device[]) => (units.length === 1 ? price : undefined)

@@ -3,7 +3,7 @@ import { amountSpellings, daySpellings, phoneSpellings } from '../../../contract
 import wa from '../../texts/wa.json'
 import { aUnit } from '../sale/testing.ts'
 import { matchBrand, matchModel } from './catalogueMatch.ts'
-import { findBillPayment } from './formDrafts.ts'
+import { findBillMethod, toBillPayment } from './formDrafts.ts'
 import { buildEntryMessage, type EntryKind, type EntryValues, entryKinds } from './message.ts'
 import { parseEntryMessage } from './parse.ts'
 
@@ -191,7 +191,8 @@ test.each<[string, string | undefined]>([
   ['Price: 50,000\nMethod: cheque', 'all cheque'],
   ['Price: 50,000\nUdhaar: 0', 'all cash'],
   ['Price: 50,000\nPaid: 20,000 online', '20000 online'],
-  ['Price: 50,000\nUdhaar: 30,000\nshukriya', '20000 cash'],
+  ['Price: 50,000\nPaid: 20,000\nUdhaar: 30,000\nNote: box kal', '20000 cash'],
+  ['Price: 50,000\nPaid: 50,000 jazz cash', 'all online'],
   ['Price: 50,000\nPaid: udhaar', '0 cash'],
   // The user chooses.
   ['Price: 50,000\nabhi nahi diye', undefined],
@@ -205,14 +206,30 @@ test.each<[string, string | undefined]>([
   ['Price: 50,000\nMobile: iPhone 12 (paise kal)', undefined],
   ['Price: 50,000\nPaid: 50,000\nNote: 5,000 wapas kiye', undefined],
   ['Price: 50,000\nPaid: 50,000\nDiscount: 500', undefined],
+  ['Price: 50,000\nPaid: 49,000\nDiscount: 1,000', undefined],
+  ['Price: 50,000\nPaid: 49,000\nNote: 1,000 chor diye', undefined],
+  ['Price: 50,000\nCash: 10,000\nOnline: 40,000', undefined],
+  ['Price: 50,000\nUdhaar: 30,000\nOnline: 20,000', undefined],
+  ['Price: 50,000\nPaid: 50,000\nMethod: cash / online', undefined],
+  ['Price: 50,000\nPaid: ❌', undefined],
+  ['Price: 50,000\nWapsi: 15 Jan 2026', undefined],
   ['Paid: 20,000', undefined],
   ['Udhaar: 20,000', undefined],
   [`*PURCHASE*\nIMEI: ${imei}, ${second}\nCost: 50,000\nPaid: 50,000`, 'all cash'],
 ])('the bill %j opens as paid: %s', (text, expected) => {
   const entry = parseEntryMessage(text.startsWith('*') ? text : `*SALE*\n${text}`)
-  const { payment, paidNow, partPay } = findBillPayment(entry, [aUnit()]) ?? {}
-  expect(partPay ? `${paidNow} ${partPay.method}` : payment && `all ${payment.method}`).toBe(expected)
+  const method = findBillMethod(entry, [aUnit()])
+  const { paidNow, partPay } = toBillPayment(entry, [aUnit()], method ?? 'cash')
+  expect(partPay ? `${paidNow} ${partPay.method}` : method && `all ${method}`).toBe(expected)
 })
+
+test.each([
+  ['Price: 50,000\nCash: 10,000\nOnline: 40,000', '10000'],
+  ['Paid: 20,000', '20000'],
+  ['Price: 50,000\nPaid: 50,000\nNote: paise kal', ''],
+])('if the user chooses udhaar for %j, %j was paid so far', (text, paidNow) =>
+  expect(toBillPayment(parseEntryMessage(`*SALE*\n${text}`), [aUnit()], 'udhaar')).toMatchObject({ paidNow }),
+)
 
 test.each(amountSpellings)('an amount in a message: %s is %s', (text, rupees) => {
   const { amount, unknown } = parseEntryMessage(`*PAYMENT RECEIVED*\nAmount: ${text}`)
