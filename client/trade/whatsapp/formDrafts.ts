@@ -31,7 +31,8 @@ export function calculatePaidAndUdhaar(entry: ParsedEntry) {
   return { paid, udhaar: isPaidAmountCertain(entry) ? calculateUnpaid(agreedAmount, paid) : entry.udhaar }
 }
 
-export type BillPayment = Pick<SaleDraft, 'payment'> & Partial<Pick<SaleDraft, 'paidNow' | 'partPay'>>
+export type BillPayment = Pick<SaleDraft, 'payment'> &
+  Partial<Pick<SaleDraft, 'paidNow' | 'partPay' | 'dueDate'>>
 
 /** Returns how the bill was paid. `undefined`: the message leaves it open, so the user chooses. */
 export function findBillMethod(entry: ParsedEntry, units: Device[]): PaymentDraft['method'] | undefined {
@@ -52,7 +53,7 @@ export function toBillPayment(
   const { paid } = calculatePaidAndUdhaar(entry)
   // If the user chooses udhaar although the message says that everything was paid, nothing was paid yet.
   const paidNow = paid === getBillTotal(entry, units) ? '' : String(paid ?? '')
-  return { payment, paidNow, partPay: newPaymentDraft(entry.method) }
+  return { payment, paidNow, partPay: newPaymentDraft(entry.method), dueDate: entry.due ?? '' }
 }
 
 const getBillTotal = (entry: ParsedEntry, units: Device[]) =>

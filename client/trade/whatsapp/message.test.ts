@@ -224,11 +224,11 @@ test.each<[string, string | undefined]>([
 })
 
 test.each([
-  ['Price: 50,000\nCash: 10,000\nOnline: 40,000', '10000'],
-  ['Paid: 20,000', '20000'],
-  ['Price: 50,000\nPaid: 50,000\nNote: paise kal', ''],
-])('if the user chooses udhaar for %j, %j was paid so far', (text, paidNow) =>
-  expect(toBillPayment(parseEntryMessage(`*SALE*\n${text}`), [aUnit()], 'udhaar')).toMatchObject({ paidNow }),
+  ['Price: 50,000\nCash: 10,000\nOnline: 40,000', { paidNow: '10000', dueDate: '' }],
+  ['Paid: 20,000\nWapsi: 15 Jan 2027', { paidNow: '20000', dueDate: '2027-01-15' }],
+  ['Price: 50,000\nPaid: 50,000\nNote: paise kal', { paidNow: '' }],
+])('if the user chooses udhaar for %j, the form opens with %j', (text, expected) =>
+  expect(toBillPayment(parseEntryMessage(`*SALE*\n${text}`), [aUnit()], 'udhaar')).toMatchObject(expected),
 )
 
 test.each(amountSpellings)('an amount in a message: %s is %s', (text, rupees) => {
