@@ -21,6 +21,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
+import { billsBalancePaisaSql } from '../../parties/parties.ts'
 import { type Approver, approvePrice, type Offer, priceRefusal } from '../../stock/price-rules.ts'
 import {
   describeReservation,
@@ -91,6 +92,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   const paidForReturned = carriedReturns?.paid_paisa ?? 0
   const amounts = checkPayment(request, totals, options.exchange?.trade_in_paisa ?? 0, paidForReturned)
   const plan = checkInstallmentPlan(request, amounts.open, day)
+  if (party && !options.replacedBill) await checkCustomerMoney(tx, asker, party, request, amounts.tradeIn)
 
   const itemLines = otherLines.filter((line) => line.item)
   const itemMoves = itemLines.map((line) => ({ item: line.item!.id, out: line.qty }))
@@ -106,6 +108,8 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
     return { ...line, movement_id: move?.id ?? null, cost_paisa: 0 - (move?.value_paisa ?? 0) }
   })
   const pricedLines = listPricedLines(totals, units, costedLines)
+  // Check the prices after everything else. Otherwise a salesman could find out the cost with a sale that is refused in any case:
+  // which refusal he gets would depend on the cost.
   const approvals = await checkPrices(tx, asker, request, units, pricedLines, options.approver)
   const sale = {
     request,
@@ -338,6 +342,24 @@ function checkMoneyAboveBill(request: NewSale, toPay: Paisa, paid: Paisa, paidFo
   const advance = differsFromPaid(receivedAmount) ? receivedAmount - paid : 0
   if (advance && !party_id) throw new Refusal('advance_needs_customer')
   return { kept: keptChange, advance }
+}
+
+/**
+ * Refuses a sale if its screen has promised to use more of the customer's money than he still has. A sale that was made offline
+ * can't be refused anymore: what is missing stays as udhaar.
+ */
+async function checkCustomerMoney(
+  tx: Transaction,
+  { shop, madeAt }: Asker,
+  party: string,
+  { from_khata }: NewSale,
+  tradeIn: Paisa,
+) {
+  if (!from_khata || madeAt) return
+  const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
+    select ${billsBalancePaisaSql} as balance_paisa from party where shop_id = ${shop} and id = ${party}`)
+  // In an exchange, the balance already includes the customer's old phone, which pays its part of the bill.
+  if (toPaisa(from_khata) > -balance_paisa - tradeIn) throw new Refusal('customer_money_used')
 }
 
 function checkInstallmentPlan(

@@ -254,6 +254,14 @@ test('a salesman who tries prices is not told by which goods he is refused, and 
     'pin_required',
   ])
 
+  // A sale that is refused in any case is refused alike above and below the cost.
+  await setRule('allow')
+  const { id: party_id } = await addParty(owner)
+  for (const price of [39_999, 40_000]) {
+    const sale = { party_id, devices: [unitLine(phone, price)], paid: 0, from_khata: 1 }
+    expect((await salesman.post('/sales', sale)).code).toBe('customer_money_used')
+  }
+
   const log = (await owner.get(`/staff-activity/${salesman.id}/log`)).body
   expect(log).toMatchObject([
     { action: 'price_refused', amount: 0.01 },

@@ -4,12 +4,10 @@ import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
 import type { LineTotals } from '../../../contract/trade/sale-totals.ts'
 import { makerColumns } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { saveSecurityEvents } from '../../core/security-events.ts'
 import { createDebt, type NewDebt } from '../../money/debts.ts'
 import { bookPayment } from '../../money/payments.ts'
-import { billsBalancePaisaSql } from '../../parties/parties.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
 import { type BookedBill, runSaleFollowUps } from '../after-bills.ts'
 import { type BillOptions, insertBill } from '../bills.ts'
@@ -45,7 +43,6 @@ export async function saveSale(
         due_date: request.due_date ?? null,
       }
     : null
-  if (debt && !replacedBill) await checkCustomerMoney(tx, asker, sale)
   if (replacedBill) await transferDebt(tx, asker, replacedBill, debt)
   // The change that a customer leaves is meant for old udhaar. Save this payment before the new bill's debt exists, so that it
   // doesn't pay this bill.
@@ -100,22 +97,6 @@ export async function saveSale(
   await saveSecurityEvents(tx, asker, listPriceEvents(sale, bill, lines))
   await runSaleFollowUps(tx, asker, bill)
   return bill
-}
-
-/**
- * Refuses a sale if its screen has promised to use more of the customer's money than he still has. A sale that was made offline
- * can't be refused anymore: what is missing stays as udhaar.
- */
-async function checkCustomerMoney(
-  tx: Transaction,
-  { shop, madeAt }: Asker,
-  { request, party, open: unpaidPaisa }: CheckedSale,
-) {
-  if (!request.from_khata || madeAt) return
-  const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
-    select ${billsBalancePaisaSql} as balance_paisa from party where shop_id = ${shop} and id = ${party}`)
-  // The balance already includes what this bill leaves unpaid.
-  if (toPaisa(request.from_khata) > unpaidPaisa - balance_paisa) throw new Refusal('customer_money_used')
 }
 
 /** An edited bill keeps the cash that the customer gave, as long as he has paid the same amount in cash. */
