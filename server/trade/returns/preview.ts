@@ -1,7 +1,7 @@
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
-import { listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { emptySql, listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { checkStateToken, createStateToken } from '../../core/state-tokens.ts'
@@ -128,12 +128,14 @@ const listBillIds = ({ bill_id, oldReturn }: ReturnChange) =>
 
 /**
  * Returns a state token for everything that the preview was calculated from. The cash balance isn't included, because in a busy
- * shop it changes all the time.
+ * shop it changes all the time. A return to the seller doesn't depend on what is owed on the purchase, and a salesman could find out
+ * this amount from the token, by trying values.
  */
 async function createPreviewToken(tx: Transaction, shop: string, change: ReturnChange) {
   const bill = rawSql(change.kind)
+  const debtColumns = change.kind === 'sale' ? sql`debt.amount_paisa, debt.settled_paisa,` : emptySql
   const state = await tx.list(sql`
-    select ${bill}.id, ${billStateTokenSql(change.kind)} as token, debt.amount_paisa, debt.settled_paisa,
+    select ${bill}.id, ${billStateTokenSql(change.kind)} as token, ${debtColumns}
       (select balance_paisa from party where shop_id = ${shop} and id = ${bill}.party_id),
       (
         select sum((select last_seq from device where shop_id = ${shop} and id = line.device_id))

@@ -167,9 +167,14 @@ test('a phone that was sold and bought again goes back on its later purchase alo
 })
 
 test('a salesman sends back what another bought without learning its price, and settles only his own purchases', async () => {
-  const { shop, back } = await startWithPurchase()
+  const { shop, owner, bill, back } = await startWithPurchase()
   const salesman = await shop.hire('salesman')
-  const shown = await expectOk(salesman.post('/returns/purchase/preview', back()))
+  const { party_id } = bill
+  await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, allocations: [] }))
+  const shown = await expectOk<ChangePreview>(salesman.post('/returns/purchase/preview', back()))
+  // He could find out a price by trying values, if the token were made from what is owed on the purchase.
+  await expectOk(owner.post(`/payments/settle/${party_id}`, {}))
+  expect((await salesman.post('/returns/purchase/preview', back())).body.token).toBe(shown.token)
   expect((await salesman.post('/returns/purchase/preview', back({ refund_amount: 50_000 }))).code).toBe(
     'return_money_needs_manager',
   )
