@@ -68,7 +68,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   const party = customer?.id ?? null
   const previousSale = options.replacedBill && (await readPreviousSale(tx, shop, options.replacedBill.id))
   const units = await readUnitLines(tx, asker, request, options.loanedUnitId)
-  const otherLines = await readOtherLines(tx, shop, request, previousSale)
+  const otherLines = await readOtherLines(tx, asker, request, previousSale)
 
   const totalsInput = {
     ...request,
@@ -167,9 +167,9 @@ async function readUnitLines(
   request: NewSale,
   loanedUnitId: string | undefined,
 ): Promise<UnitLine[]> {
-  const units = await readUnits(
+  const units = await readOfferedUnits(
     tx,
-    asker.shop,
+    asker,
     request.devices.map((line) => line.device_id),
   )
   return request.devices.map((line, index) => {
@@ -186,6 +186,26 @@ async function readUnitLines(
       line.new_asking_price == null ? unit.asking_paisa : toPaisa(line.new_asking_price) || null
     return { ...line, unit, price_paisa: toPaisa(line.price), asking_paisa }
   })
+}
+
+/**
+ * Reads the units of a sale. For a late write, `asking_paisa` is the lowest price that was asked since the time of the sale: if the
+ * shop has raised the price meanwhile, the customer had already left with the goods.
+ */
+async function readOfferedUnits(
+  tx: Transaction,
+  { shop, at, madeAt }: Asker,
+  ids: string[],
+): Promise<Unit[]> {
+  const units = await readUnits(tx, shop, ids)
+  if (!madeAt) return units
+  // Use the time at which the sale is booked, not `madeAt`: on a closed day, a salesman could otherwise claim any old price.
+  const lowestPrices = await tx.list<Pick<Unit, 'id' | 'asking_paisa'>>(sql`
+    select device.id, least(asking_paisa, min((data ->> 'from')::numeric * 100)::bigint) as asking_paisa
+    from device join device_event event on event.shop_id = device.shop_id and device_id = device.id and event.round = device.round
+    where device.shop_id = ${shop} and device.id = any(${ids}::uuid[]) and type = 'price_changed' and not reversed and at > ${at}
+    group by device.id, asking_paisa`)
+  return units.map((unit) => ({ ...unit, ...lowestPrices.find(({ id }) => id === unit.id) }))
 }
 
 /**
@@ -226,17 +246,23 @@ interface SoldItem {
 type OtherLine = NewSale['misc'][number] & { item: SoldItem | undefined; price_paisa: Paisa }
 type CostedLine = OtherLine & { cost_paisa: Paisa }
 
-/** Reads the lines without a unit. In an edited bill, an item keeps its old lowest price and warranty. */
+/**
+ * Reads the lines without a unit. In an edited bill, an item keeps its old lowest price and warranty. For a late write, its
+ * lowest price is the lowest one since the time of the sale, as for units.
+ */
 async function readOtherLines(
   tx: Transaction,
-  shop: string,
+  { shop, at }: Asker,
   { misc }: NewSale,
   previousSale: PreviousSale | undefined,
 ): Promise<OtherLine[]> {
   const ids = misc.flatMap((line) => line.accessory_id ?? [])
   const items = ids.length
     ? await tx.list<SoldItem>(sql`
-        select id, ${itemLabelSql} as label, min_price_paisa, warranty_days, warranty_terms, tax_rate, tax_inclusive
+        select id, ${itemLabelSql} as label, least(min_price_paisa, (
+            select min(old_paisa) from item_price_change change
+            where change.shop_id = item.shop_id and item_id = item.id and field = 'min_price' and change.at > ${at}
+          )) as min_price_paisa, warranty_days, warranty_terms, tax_rate, tax_inclusive
         from item where shop_id = ${shop} and id = any(${ids}::uuid[])`)
     : []
   return misc.map((line) => {

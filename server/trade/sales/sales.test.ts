@@ -181,6 +181,33 @@ test('a sale is not booked for another total than the seller has seen, unless it
   await expectOk(sell(1_180))
 })
 
+test('a sale that waited on a device is held to the prices at which the goods left, unless its day is closed', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const [phone, other] = [await enterPhone(owner), await enterPhone(owner)]
+  const cable = await enterItem(owner, { min_price: 250 })
+  const yesterday = { 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() }
+  const offer = async (unit: typeof phone, price: number, cablePrice: number, headers = {}) => {
+    const sale = aSale({ devices: [unitLine(unit, price)], misc: [itemLine(cable, 1, cablePrice)] })
+    return (await salesman.post('/sales', sale, headers)).code
+  }
+  for (const { id } of [phone, other])
+    for (const asking_price of [50_000, 48_000])
+      await expectOk(owner.patch(`/devices/${id}`, { asking_price }))
+  await expectOk(owner.patch(`/accessories/${cable.id}`, { min_price: 300 }))
+
+  const justNow = { 'x-made-at': new Date().toISOString() }
+  expect(await offer(phone, 45_000, 300, justNow)).toBe('approval_required')
+  expect(await offer(phone, 48_000, 250, justNow)).toBe('approval_required')
+  expect(await offer(phone, 44_999, 250, yesterday)).toBe('approval_required')
+  expect(await offer(phone, 45_000, 249, yesterday)).toBe('approval_required')
+  expect(await offer(phone, 45_000, 250, yesterday)).toBeUndefined()
+  const soldBelowAsking = await owner.get('/shop-audit/security?kind=below_asking')
+  expect(soldBelowAsking.body.rows).toEqual([])
+  await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
+  expect(await offer(other, 45_000, 300, yesterday)).toBe('approval_required')
+})
+
 test("a salesman goes under the asking price as the shop's rule says, and never under cost", async () => {
   const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')
