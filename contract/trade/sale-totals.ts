@@ -17,16 +17,18 @@ import type { Sale, SaleLine } from './sales.ts'
  */
 
 export interface SaleTotalsInput {
-  units: { device_id?: string; price: Rupees; category?: DeviceCategory | null | undefined }[]
+  units: (SeenTax & { device_id?: string; price: Rupees; category?: DeviceCategory | null | undefined })[]
   /** Everything except units. An item can have its own tax rate, and `tax_inclusive` says whether its price includes that tax. */
-  misc: {
+  misc: (SeenTax & {
     accessory_id?: string | null | undefined
     qty: number
     unit_price: Rupees
     tax_rate?: number | null | undefined
     tax_inclusive?: boolean | null | undefined
     sold_line_id?: string | null | undefined
-  }[]
+  })[]
+  /** For a late write: the customer has already paid the tax that the screen has shown, whatever the settings are now. */
+  usesSeenTax?: boolean
   discount: Rupees
   /** 0: no tax on the whole bill, even on items with their own rate. */
   tax_rate: number
@@ -45,6 +47,10 @@ interface Tax {
   rate: number
   /** The price includes the tax. */
   inclusive: boolean
+}
+
+interface SeenTax {
+  seen_tax?: Tax | null | undefined
 }
 
 interface TaxedLine extends Tax {
@@ -132,8 +138,9 @@ export const isTaxOnTop = ({ subtotal, discount, tax, total }: Omit<SaleTotals, 
 function listTaxedLines(sale: SaleTotalsInput, shop: Partial<TaxSettings>): TaxedLine[] {
   const { units, misc, tax_rate } = sale
   const pricesIncludeTax = Boolean(shop.tax_enabled && shop.tax_inclusive)
-  const toTaxedLine = (line: LineIdentity, amount: Rupees, currentTax: Tax): TaxedLine => {
-    const { rate, inclusive } = findSavedTax(sale, line) ?? (tax_rate > 0 ? currentTax : noTax)
+  const toTaxedLine = (line: LineIdentity & SeenTax, amount: Rupees, currentTax: Tax): TaxedLine => {
+    const seenTax = sale.usesSeenTax ? line.seen_tax : null
+    const { rate, inclusive } = seenTax ?? findSavedTax(sale, line) ?? (tax_rate > 0 ? currentTax : noTax)
     return { amount, ...(rate > 0 ? { rate, inclusive } : noTax) }
   }
   return [

@@ -20,9 +20,13 @@ import { installmentMonths, saleStatuses } from './values.ts'
 const textOrNull = z.string().nullable()
 const boxItemKind = z.enum(boxItemKinds)
 
+/** The tax that the screen has shown for a line. A sale that waited on a device is booked with it. */
+const seenTax = z.object({ rate: z.number().min(0).max(100), inclusive: z.boolean() }).nullish()
+
 export const SaleDeviceLine = z.object({
   device_id: id,
   price: rupeesAboveZero,
+  seen_tax: seenTax,
   /** The asking price that the screen has shown (0: none). The server refuses the sale if it has changed since. */
   seen_asking_price: rupees.nullish(),
   warranty_days: z.number().int().min(0).max(3650).default(0),
@@ -43,10 +47,7 @@ const SaleMiscLine = z.object({
   qty: pieces.min(1),
   unit_price: rupeesAboveZero,
   accessory_id: id.nullish(),
-  /** The item's own tax that the screen has shown. A sale that waited on a device is booked with it. */
-  seen_tax: z
-    .object({ tax_rate: z.number().min(0).max(100).nullish(), tax_inclusive: z.boolean().nullish() })
-    .nullish(),
+  seen_tax: seenTax,
   /** Only in an edit: the line of the saved bill that this line continues. It keeps the tax of that line. */
   sold_line_id: id.nullish(),
 })

@@ -254,6 +254,7 @@ test('a unit is sent with its new asking price, and what of its box is given and
     {
       device_id: 'a15',
       seen_asking_price: 45_000,
+      seen_tax: { rate: 0, inclusive: false },
       price: 45_000,
       warranty_days: 7,
       new_asking_price: 44_000,

@@ -29,6 +29,8 @@ export interface SaleFigures extends PriceFigures, PaymentFigures, CashFigures {
   isTaxOnTop: boolean
   /** Some items have a different rate than the bill. */
   isTaxByItem: boolean
+  /** The tax of each line. Units come first. */
+  lineTaxes: { rate: number; inclusive: boolean }[]
   total: Rupees
   monthly: Rupees
   isPlanValid: boolean
@@ -104,6 +106,7 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
     tax: totals.tax,
     isTaxOnTop: isTaxOnTop(totals),
     isTaxByItem: totals.lines.slice(draft.lines.length).some((line) => line.rate !== taxRate),
+    lineTaxes: totals.lines.map(({ rate, inclusive }) => ({ rate, inclusive })),
     total: totals.total,
     ...comparePrices(draft, totals.lines),
     ...payment,

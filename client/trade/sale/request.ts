@@ -6,25 +6,25 @@ import type { SaleFigures } from './figures.ts'
 
 /** Builds the request for the server. Leaves out values that were typed for another payment method. */
 export function toSaleRequest(draft: SaleDraft, figures: SaleFigures, pin?: string): SaleRequest {
-  const { rate: taxRate, total, paid, tenderedCash, changeToKhata, fromKhata, lossFlags } = figures
+  const { rate: taxRate, lineTaxes, total, paid, tenderedCash, changeToKhata, fromKhata, lossFlags } = figures
   const isUdhaar = draft.payment.method === 'udhaar' && !draft.inst.on
   const payment = billPaymentDetails(draft.payment, draft.partPay, paid)
   return {
     party_id: draft.party?.id ?? null,
-    devices: draft.lines.map((line) => ({
+    devices: draft.lines.map((line, index) => ({
       ...toSaleDevicePayload(line),
+      seen_tax: lineTaxes[index],
       // The server restores the asking price of an edited sale's phones.
       ...(!draft.replaces && { seen_asking_price: line.device.asking_price ?? 0 }),
     })),
-    misc: draft.misc.map(
-      ({ description, qty, unit_price, accessory_id, sold_line_id, tax_rate, tax_inclusive }) => ({
-        description: description.trim(),
-        qty: Number(qty),
-        unit_price: Number(unit_price),
-        ...(accessory_id && { accessory_id, seen_tax: { tax_rate, tax_inclusive } }),
-        ...(sold_line_id && { sold_line_id }),
-      }),
-    ),
+    misc: draft.misc.map(({ description, qty, unit_price, accessory_id, sold_line_id }, index) => ({
+      description: description.trim(),
+      qty: Number(qty),
+      unit_price: Number(unit_price),
+      seen_tax: lineTaxes[draft.lines.length + index],
+      ...(accessory_id && { accessory_id }),
+      ...(sold_line_id && { sold_line_id }),
+    })),
     discount: Number(draft.discount),
     tax_rate: draft.taxOn ? taxRate : 0,
     total,

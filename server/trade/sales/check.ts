@@ -73,14 +73,12 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   const totalsInput = {
     ...request,
     edited: previousSale,
+    usesSeenTax: Boolean(asker.madeAt),
     units: units.map((line) => ({ ...line, category: line.unit.category })),
     misc: otherLines.map(({ item, ...line }) => ({
       ...line,
-      // After a late write, the customer has already paid the tax that the screen has shown.
-      ...((asker.madeAt && line.seen_tax) || {
-        tax_rate: item?.tax_rate,
-        tax_inclusive: item?.tax_inclusive,
-      }),
+      tax_rate: item?.tax_rate,
+      tax_inclusive: item?.tax_inclusive,
     })),
   }
   const settings = await readShopSettings(tx, shop)

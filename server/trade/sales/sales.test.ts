@@ -168,17 +168,23 @@ test('a phone whose asking price has changed since the screen read it is not sol
 test('a sale is not booked for another total than the seller has seen, unless it waited on his device: then for the seen one', async () => {
   const { owner } = await startShop()
   const cover = await enterItem(owner, { tax_rate: 5 })
-  const sell = (total: number, headers = {}) => {
-    const seen_tax = { tax_rate: 5, tax_inclusive: false }
-    const misc = [{ ...itemLine(cover, 1, 1_000), seen_tax }]
-    return owner.post('/sales', aSale({ misc, tax_rate: 5, total, paid: total }), headers)
+  const sell = async (total: number, headers = {}) => {
+    const seen_tax = { rate: 18, inclusive: false }
+    const devices = [{ ...unitLine(await enterPhone(owner), 50_000), seen_tax }]
+    const misc = [{ ...itemLine(cover, 1, 1_000), seen_tax: { ...seen_tax, rate: 5 } }]
+    return owner.post('/sales', { devices, misc, tax_rate: 18, total, paid: total }, headers)
   }
-  await expectOk(sell(1_050))
+  await expectOk(sell(60_050))
   await expectOk(owner.patch(`/accessories/${cover.id}`, { tax_rate: 18 }))
-  expect((await sell(1_050)).code).toBe('preview_stale')
+  await expectOk(owner.patch('/shops/current', { phones_tax_at_import: true }))
+  expect((await sell(60_050)).code).toBe('preview_stale')
   const lateWrite = { 'x-made-at': new Date().toISOString() }
-  expect((await sell(1_050, lateWrite)).body).toMatchObject({ total: 1_050, balance_due: 0 })
-  await expectOk(sell(1_180))
+  expect((await sell(60_050, lateWrite)).body).toMatchObject({
+    total: 60_050,
+    tax_amount: 9_050,
+    balance_due: 0,
+  })
+  await expectOk(sell(51_180))
 })
 
 test('a sale that waited on a device is held to the prices at which the goods left, unless its day is closed', async () => {
