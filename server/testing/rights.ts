@@ -103,6 +103,7 @@ export const rights = {
     /catalogue/colours/:id PATCH DELETE
     /catalogue/models/:id PATCH DELETE
     /catalogue/storages/:id PATCH DELETE
+    /delete-check/exchange/:id GET
     /delete-check/purchase/:id GET
     /delete-check/repair/:id GET
     /devices/:id/cancel-opening POST
@@ -199,7 +200,6 @@ export const rights = {
     /catalogue/models GET POST
     /catalogue/storages GET POST
     /credentials/history GET
-    /delete-check/exchange/:id GET
     /delete-check/expense/:id GET
     /delete-check/lending/:id GET
     /delete-check/payment/:id GET
