@@ -48,6 +48,8 @@ export interface UnitEvent {
   data?: object
   /** Default: the day of the request. */
   day?: Day
+  /** True if an edited bill makes the event again. The owner's security list has it already. */
+  isRepeated?: boolean
 }
 
 interface Transition {
@@ -91,7 +93,8 @@ export async function applyUnitEvents(tx: Transaction, asker: Asker, events: Uni
     asker,
     events.map((event) => ({ ...event, changes: { ...computeNextState(asker, event), ...event.changes } })),
   )
-  await saveSecurityEvents(tx, asker, events.flatMap(listSecurityEvents))
+  const newEvents = events.filter(({ isRepeated }) => !isRepeated)
+  await saveSecurityEvents(tx, asker, newEvents.flatMap(listSecurityEvents))
 }
 
 /** The fields of `UnitEvent.data` that the owner's security list shows, too. */

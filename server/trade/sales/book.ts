@@ -68,6 +68,9 @@ async function removeGoodsFromStock(
         ...documentAndParty,
         unit,
         type: 'price_changed',
+        isRepeated: previousSale?.lines.some(
+          ({ device_id, terms }) => device_id === unit.id && terms.min_price_paisa === asking_paisa,
+        ),
         data: {
           from: toRupeesOrNull(unit.asking_paisa),
           to: toRupeesOrNull(asking_paisa),

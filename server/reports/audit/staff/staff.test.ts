@@ -105,18 +105,22 @@ test('deleting or correcting an old record shows on the day it was done, under w
   expect(rows.find(({ reason }) => reason === 'Kept it')).toMatchObject({ kind: 'reversal', amount: 45_000 })
 })
 
-test('a sale under the asking price stays listed when it is edited or deleted, and is listed once', async () => {
+test('a low or changed price stays listed when its bill is edited or deleted, and is listed once', async () => {
   const phone = await enterPhone(owner, { cost_price: 30_000, asking_price: 45_000 })
-  const devices = [unitLine(phone, 41_000)]
+  const repriced = {
+    ...unitLine(await enterPhone(owner, { asking_price: 45_000 }), 42_000),
+    new_asking_price: 42_000,
+  }
+  const devices = [unitLine(phone, 41_000), repriced]
   const before = await security('preset=today')
   const sale = await sell(manager, { devices })
-  const bill = { devices, misc: [], paid: 41_000, due_date: '2025-04-01', reason: 'Typed wrong' }
+  const bill = { devices, misc: [], paid: 83_000, due_date: '2025-04-01', reason: 'Typed wrong' }
   const edited = await expectOk<{ id: string }>(manager.post(`/sales/${sale.id}/replace`, bill))
   await expectOk(manager.post(`/sales/${edited.id}/void`, { reason: 'Never sold' }))
   const { counts } = await security('preset=today')
-  expect([counts.below_asking! - before.counts.below_asking!, counts.void! - before.counts.void!]).toEqual([
-    1, 2,
-  ])
+  const countNew = (kind: 'below_asking' | 'asking_changed' | 'void') =>
+    (counts[kind] ?? 0) - (before.counts[kind] ?? 0)
+  expect([countNew('below_asking'), countNew('asking_changed'), countNew('void')]).toEqual([1, 1, 2])
 })
 
 test("a person's card holds what he entered; the team's total is the sales section's", async () => {
