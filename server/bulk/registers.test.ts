@@ -6,6 +6,7 @@ import { BulkKind, type BulkPreview } from '../../contract/bulk.ts'
 import { utcDay } from '../../contract/days.ts'
 
 import type { Party } from '../../contract/parties.ts'
+import type { SecurityEvent } from '../../contract/reports/audit-staff.ts'
 import type { Purchase } from '../../contract/trade/purchases.ts'
 
 import {
@@ -456,6 +457,9 @@ test('phones go with their import once their sales are taken back', async () => 
   })
   expect(await takeBack(sold)).toEqual({ taken_back: 2, kept: [] })
   expect(await takeBack(stock)).toEqual({ taken_back: 1, kept: [] })
+  // The owner's list names the sheet each time, but not Asif, whose khata went with it.
+  const { rows } = (await owner.get('/shop-audit/security?preset=today&kind=delete')).body
+  expect(rows.map((row: SecurityEvent) => row.log_entry!.entity)).toEqual(Array(3).fill('bulk_import'))
   expect([await readLedger(shop.id), await khatas(shop), (await owner.get('/devices')).body]).toEqual([
     {},
     [],
