@@ -249,7 +249,10 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   'POST /returns/:id/replace': async ({ manager, returned }) => {
     const { id, terms } = await returned()
     const sale = { ...terms, settlement: 'refund', refund_amount: 40_000, kept_amount: 5_000 }
-    return [() => manager.post(`/returns/${id}/replace`, { reason, sale })]
+    return [
+      () => manager.post(`/returns/${id}/replace`, { reason, sale }),
+      { before: 45_000, after: 40_000, amount: 5_000, reason },
+    ]
   },
   'POST /returns/:id/void': async ({ manager, returned }) => {
     const { id } = await returned()

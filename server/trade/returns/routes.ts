@@ -12,7 +12,7 @@ import { billKinds } from '../bill-kinds.ts'
 import { bookSaleReturn } from './from-customer.ts'
 import { checkAndApplyChange, previewChange, type ReturnChange } from './preview.ts'
 import { readReturnRecord } from './records.ts'
-import { type ReplacedReturn, readLiveReturn } from './rows.ts'
+import { describeReturn, type ReplacedReturn, readLiveReturn } from './rows.ts'
 import { listSoldGoods } from './sold.ts'
 import { bookPurchaseReturn } from './to-seller.ts'
 import { listReturnBlockers, reverseReturn } from './void.ts'
@@ -97,7 +97,8 @@ async function planReturnReplacement(
       kind: 'correction',
       reason: request.reason,
     })
-    return planSaleReturn(tx, asker, request.sale, { ...oldReturn, books: reversalResult }).apply()
+    const replacedReturn = { ...oldReturn, books: reversalResult, edit_reason: request.reason }
+    return planSaleReturn(tx, asker, request.sale, replacedReturn).apply()
   }
   return { ...planSaleReturn(tx, asker, request.sale), oldReturn, apply } satisfies ReturnChange
 }
@@ -117,6 +118,7 @@ async function planReturnDeletion(
       entity: billKinds[kind].document,
       ref: no,
       amount_paisa,
+      security: { ...describeReturn(oldReturn), reason },
     })
     return oldReturn
   }

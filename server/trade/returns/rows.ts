@@ -8,6 +8,7 @@ import { logActivity, makerColumns } from '../../core/activity.ts'
 import { joinSql, listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
+import { describeEdit } from '../../core/security-events.ts'
 import { checkNotVoided } from '../../core/state-tokens.ts'
 import { changeDebt, findDebt } from '../../money/debts.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
@@ -118,7 +119,7 @@ export async function saveReturn(
   bill: LiveBill,
   newReturn: NewReturn,
   lines: ReturnedLine[],
-  replacedReturn?: LiveReturn,
+  replacedReturn?: ReplacedReturn,
 ): Promise<SavedReturn> {
   const { shop } = asker
   const { id, no, kind, refund_paisa, cut_paisa } = newReturn
@@ -160,6 +161,14 @@ export async function saveReturn(
     entity: billKinds[kind].document,
     ref: no,
     amount_paisa,
+    security: replacedReturn && {
+      ...describeReturn(replacedReturn),
+      ...describeEdit(describeMoney(replacedReturn), describeMoney(row)),
+      reason: replacedReturn.edit_reason,
+      // Negative: the customer gets more than before.
+      amount_paisa:
+        replacedReturn.refund_paisa + replacedReturn.to_khata_paisa - refund_paisa - to_khata_paisa,
+    },
   })
   return { id, no, refund_amount: toRupees(refund_paisa), kept_amount: toRupees(cut_paisa) }
 }
@@ -172,16 +181,34 @@ export interface LiveReturn {
   party_name: string | null
   at: Date
   amount_paisa: Paisa
+  refund_paisa: Paisa
   to_khata_paisa: Paisa
   user_id: string
 }
 
 /** A return that was reversed to be replaced by a new one. */
-export type ReplacedReturn = LiveReturn & { books: ReversalResult }
+export type ReplacedReturn = LiveReturn & { books: ReversalResult; edit_reason: string }
+
+const describeMoney = ({
+  refund_paisa,
+  to_khata_paisa,
+}: Pick<LiveReturn, 'refund_paisa' | 'to_khata_paisa'>) => ({
+  refund: toRupees(refund_paisa),
+  to_khata: toRupees(to_khata_paisa),
+})
+
+/** The return in an entry of the owner's security list. */
+export const describeReturn = ({ kind, party_name, no, bill_id }: LiveReturn) =>
+  ({
+    kind: 'reversal',
+    label: party_name,
+    ref: no,
+    link: { type: billKinds[kind].document, id: bill_id },
+  }) as const
 
 export async function readLiveReturn(tx: Transaction, shop: string, id: string): Promise<LiveReturn> {
   const row = await tx.read<LiveReturn & { is_void: boolean; successor: string | null }>(sql`
-    select id, no, kind, coalesce(sale_id, purchase_id) as bill_id, at, amount_paisa, to_khata_paisa, user_id,
+    select id, no, kind, coalesce(sale_id, purchase_id) as bill_id, at, amount_paisa, refund_paisa, to_khata_paisa, user_id,
       voided_at is not null as is_void,
       (select name from party where shop_id = back.shop_id and id = back.party_id) as party_name,
       (select max(no) from bill_return where shop_id = back.shop_id and replaces_id = back.id) as successor

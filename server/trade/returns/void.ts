@@ -7,13 +7,11 @@ import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { markVoided } from '../../core/mark-voided.ts'
-import { saveSecurityEvents } from '../../core/security-events.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { changeDebt } from '../../money/debts.ts'
 import { type BoxItemHandover, handOverBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits, undoUnitMoves } from '../../stock/moves.ts'
 import { formatUnitName } from '../../stock/units.ts'
-import { billKinds } from '../bill-kinds.ts'
 import { correctPartyMessage } from '../bill-messages.ts'
 import { listUnitBlockers } from '../purchases/void.ts'
 import { queueAfterVoidedReturn } from '../tax-authority/sending.ts'
@@ -37,16 +35,6 @@ export async function reverseReturn(
   const reversalResult = await reverseEntries(tx, asker, liveReturn.id, reversal)
   // Do this before `changeDebt`, which adds up the bill's returns and must leave this one out.
   await markVoided(tx, asker, 'bill_return', liveReturn.id, reversal.reason)
-  await saveSecurityEvents(tx, asker, [
-    {
-      kind: 'reversal',
-      label: liveReturn.party_name,
-      ref: liveReturn.no,
-      reason: reversal.reason,
-      amount_paisa: liveReturn.amount_paisa,
-      link: { type: billKinds[liveReturn.kind].document, id: liveReturn.bill_id },
-    },
-  ])
   if (liveReturn.to_khata_paisa)
     await changeDebt(tx, asker, liveReturn.bill_id, { difference_paisa: liveReturn.to_khata_paisa })
   const soldUnits = await listSoldUnits(tx, shop, liveReturn.id)
