@@ -27,7 +27,7 @@ import {
   startStockedShop,
   unitLine,
 } from './testing/goods.ts'
-import { createUploadForm, startProvider, type TestUser, testApp } from './testing/shop.ts'
+import { createUploadForm, newPhoneNumber, startProvider, type TestUser, testApp } from './testing/shop.ts'
 import { traces } from './testing/traces.ts'
 import { travelTo } from './testing/worked-example.ts'
 
@@ -46,7 +46,18 @@ type Listed = {
 
 const reason = 'Entered wrongly'
 const today = () => shopDay(new Date())
-const yesterday = () => ({ 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() })
+
+/** Lets days pass, and returns the headers of a late write that a device has kept since. */
+async function keepOffline(days = 2) {
+  const headers = { 'x-made-at': new Date().toISOString() }
+  await travelTo(addDays(today(), days))
+  return headers
+}
+const datedBack = () => ({
+  kind: 'dated_back' as const,
+  before: formatDay(today()),
+  after: formatDay(addDays(today(), -2)),
+})
 
 async function openShop() {
   const shop = await startStockedShop()
@@ -115,6 +126,13 @@ type Write = () => Promise<{ status: number }>
  */
 const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEvent>[]]>> = {
   // Money
+  'POST /payments': async ({ salesman, ali }) => {
+    const headers = await keepOffline()
+    return [
+      () => salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 500 }, headers),
+      { ...datedBack(), amount: 500 },
+    ]
+  },
   'PUT /payments/:id': async ({ owner, pay }) => {
     const { id } = await pay()
     const change = { amount: 50, date: addDays(today(), -1), reason }
@@ -130,6 +148,13 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   'POST /payments/:id/void': async ({ owner, pay }) => {
     const { id } = await pay()
     return [() => owner.post(`/payments/${id}/void`, { reason })]
+  },
+  'POST /expenses': async ({ salesman, tea }) => {
+    const headers = await keepOffline()
+    return [
+      () => salesman.post('/expenses', { category_id: tea.id, amount: 900 }, headers),
+      { ...datedBack(), amount: 900 },
+    ]
   },
   'PUT /expenses/:id': async ({ manager, spend, rent }) => {
     const { id, category_name } = await spend()
@@ -195,7 +220,12 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   // Sales, exchanges, returns
   'POST /sales': async ({ manager, phone }) => {
     const sale = aSale({ devices: [unitLine(phone, 38_000)], discount: 500, below_cost_ok: true })
-    return [() => manager.post('/sales', sale, yesterday()), { kind: 'below_cost', amount: -2_500 }]
+    const headers = await keepOffline()
+    return [
+      () => manager.post('/sales', sale, headers),
+      { kind: 'below_cost', amount: -2_500 },
+      { ...datedBack(), amount: 37_500 },
+    ]
   },
   'POST /sales/:id/replace': async ({ manager, phone, onUdhaar }) => {
     const { id } = await onUdhaar()
@@ -246,6 +276,15 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     const { id } = await expectOk<{ id: string }>((await exchange(45_000))())
     return [() => manager.post(`/exchanges/${id}/void`, { reason })]
   },
+  'POST /returns/purchase': async ({ manager, ali }) => {
+    const devices = [await phoneLine(30_000)]
+    const { id, lines } = await buy(manager, { party_id: ali.id, kind: 'walk_in', paid: 30_000, devices })
+    const back = { purchase_id: id, line_ids: [lines[0]!.id], refund_amount: 9_000, cut_amount: 1_000 }
+    return [
+      () => manager.post('/returns/purchase', back),
+      { label: 'Ali', before: 30_000, after: 9_000, amount: -21_000, link: { type: 'purchase', id } },
+    ]
+  },
   'POST /returns/:id/replace': async ({ manager, returned }) => {
     const { id, terms } = await returned()
     const sale = { ...terms, settlement: 'refund', refund_amount: 40_000, kept_amount: 5_000 }
@@ -260,6 +299,11 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
 
   // Purchases
+  'POST /purchases': async ({ salesman, ali }) => {
+    const bill = { party_id: ali.id, kind: 'walk_in', paid: 0, devices: [await phoneLine(30_000)] }
+    const headers = await keepOffline()
+    return [() => salesman.post('/purchases', bill, headers), { ...datedBack(), amount: 30_000 }]
+  },
   'POST /purchases/:id/replace': async ({ manager, bought }) => {
     const bill = await bought()
     const device = { ...(await aPhone({ imei1: bill.lines[0]!.imei1 })), ...(await findModel('Galaxy A05')) }
@@ -373,9 +417,10 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
   'POST /accessories/bulk-price': async ({ manager, guard }) => {
     await guard()
+    await enterItem(manager, { name: 'Watch', price: 2_000, min_price: 1_800 })
     return [
       () => manager.post('/accessories/bulk-price', { field: 'min_price', amount: -100 }),
-      { amount: -100 },
+      { label: 'Cable … Watch', before: 2_050, after: 1_850, amount: -200 },
     ]
   },
   'POST /accessories/:id/adjust': async ({ manager, cable }) => [
@@ -420,6 +465,16 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
 
   // People, sheets
+  'PATCH /parties/:id': async ({ salesman }) => {
+    const { id } = await addParty(salesman, 'Rashid', { phone: newPhoneNumber() })
+    const { phone } = await expectOk<{ phone: string }>(salesman.get(`/parties/${id}`))
+    const number = newPhoneNumber()
+    await expectOk(salesman.post('/payments', { party_id: id, direction: 'out', amount: 900 }))
+    return [
+      () => salesman.patch(`/parties/${id}`, { phone: number }),
+      { label: 'Rashid', before: phone, after: number, amount: 900, link: { type: 'party', id } },
+    ]
+  },
   'DELETE /parties/:id': async ({ manager }) => {
     const { id } = await addParty(manager, 'Nobody')
     return [() => manager.delete(`/parties/${id}`)]
@@ -534,4 +589,26 @@ test('an edited bill names the goods that it let go, however its total stayed', 
     [sold.no, '1 × Cable', '4 × Cable', 0],
     [bought.no, nameOf(goes), nameOf(comes), 0],
   ])
+})
+
+test('honest work leaves no row', async () => {
+  await travelTo(today())
+  const { owner, manager, salesman, ali, onUdhaar, bought } = await openShop()
+  await onUdhaar()
+  const fromDealer = await bought()
+  const countRows = async () =>
+    (await expectOk<{ total: number }>(owner.get('/shop-audit/security?preset=all_time'))).total
+  const before = await countRows()
+
+  // A debtor without a number gets one, and goods go back to a dealer who evens them out on his khata.
+  await expectOk(salesman.patch(`/parties/${ali.id}`, { phone: newPhoneNumber(), city: 'Lahore' }))
+  const line_ids = fromDealer.lines.map(({ id }) => id)
+  await expectOk(manager.post('/returns/purchase', { purchase_id: fromDealer.id, line_ids }))
+  // No item has a lowest price.
+  await expectOk(manager.post('/accessories/bulk-price', { field: 'min_price', amount: -100 }))
+  // The internet was away in the evening.
+  const headers = await keepOffline(1)
+  await expectOk(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 500 }, headers))
+
+  expect(await countRows()).toBe(before)
 })

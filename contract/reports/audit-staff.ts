@@ -12,6 +12,7 @@ export const SecurityKind = z.enum([
   'discount',
   'void',
   'reversal',
+  'dated_back',
   'stock_adjust',
   'opening_balance',
   'bypass',

@@ -123,20 +123,34 @@ async function changePrices(
       ? new Refusal('price_below_zero', { item: invalidChange.label })
       : new Refusal('amount_too_large')
 
-  const { updated, difference_paisa } = await tx.one<{ updated: number; difference_paisa: Paisa }>(sql`
+  const { updated, old_sum, new_sum, names } = await tx.one<{
+    updated: number
+    old_sum: Paisa
+    new_sum: Paisa
+    names: string
+  }>(sql`
     with change as (${changesSql}),
     kept as (
       insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
       select ${asker.shop}::uuid, id, ${field}::text, old_price, new_price, ${asker.at}::timestamptz, ${asker.user.id}::uuid from change
     ),
     saved as (update item set ${priceColumn} = new_price from change where shop_id = ${asker.shop} and item.id = change.id)
-    select count(*) as updated, coalesce(sum(new_price - old_price), 0)::bigint as difference_paisa from change`)
-  const ref = `${updated} prices`
+    select count(*) as updated, coalesce(sum(old_price), 0)::bigint as old_sum, coalesce(sum(new_price), 0)::bigint as new_sum,
+      concat_ws(' … ', min(label), nullif(max(label), min(label))) as names
+    from change`)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'accessory',
-    ref,
-    security: field === 'min_price' && { kind: 'asking_changed', amount_paisa: difference_paisa },
+    ref: `${updated} prices`,
+    security: field === 'min_price' &&
+      updated > 0 && {
+        kind: 'asking_changed',
+        label: names,
+        ref: null,
+        before: toRupees(old_sum),
+        after: toRupees(new_sum),
+        amount_paisa: new_sum - old_sum,
+      },
   })
   return { updated }
 }

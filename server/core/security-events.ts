@@ -1,7 +1,9 @@
+import { addDays, shopDay } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { SecurityEvent, SecurityKind } from '../../contract/reports/audit-staff.ts'
 import { sql, type Transaction } from './database/database.ts'
-import { formatNumber } from './documents/format.ts'
+import { formatDay, formatNumber } from './documents/format.ts'
+import type { Asker } from './http/requests.ts'
 
 type Details = Pick<SecurityEvent, 'before' | 'after' | 'reason' | 'approved_by' | 'link' | 'log_entry'>
 
@@ -31,6 +33,16 @@ export async function saveSecurityEvents(
     select ${shop}::uuid, ${user.id}::uuid, event.* from jsonb_to_recordset(${JSON.stringify(events)}::jsonb)
       as event (kind text, label text, ref text, before jsonb, after jsonb, reason text, approved_by text,
         amount_paisa bigint, link jsonb, log_entry jsonb)`)
+}
+
+/**
+ * Lists a new record if it is a late write of two or more days ago: it changes figures that the owner has already seen. Records of
+ * yesterday are usual after an evening without internet.
+ */
+export function describeLateWrite({ madeAt, day }: Asker, link: NewSecurityEvent['link']) {
+  const today = shopDay(new Date())
+  const isOld = madeAt !== undefined && day < addDays(today, -1)
+  return isOld && ({ kind: 'dated_back', before: formatDay(today), after: formatDay(day), link } as const)
 }
 
 type Fields = Record<string, string | number | null | undefined>

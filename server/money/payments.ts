@@ -26,7 +26,7 @@ import {
 import { markVoided } from '../core/mark-voided.ts'
 import { nextPageSql } from '../core/pagination.ts'
 import { dayInPeriodSql } from '../core/periods.ts'
-import { describeEdit } from '../core/security-events.ts'
+import { describeEdit, describeLateWrite } from '../core/security-events.ts'
 import { checkNotVoided, checkStateToken } from '../core/state-tokens.ts'
 import { phoneOrCitySql } from '../parties/parties.ts'
 import { cancelReceiptMessage, queueReceiptMessage } from './customer-messages.ts'
@@ -97,7 +97,13 @@ export async function bookPayment(
   await insertDebt(tx, asker, describeDebt(party, payment, record))
   await settleChange(tx, asker, party.id)
   const { settlements, rest } = await payWithPayment(tx, asker, party.id, payment.id, chosenDebts)
-  await logActivity(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amount_paisa: amount })
+  await logActivity(tx, asker, {
+    action: 'create',
+    entity: 'payment',
+    ref: payment.no,
+    amount_paisa: amount,
+    security: describeLateWrite(asker, { type: 'payment', id: payment.id }),
+  })
   if (direction === 'in') await queueReceiptMessage(tx, asker.shop, party.id, payment)
 
   return {

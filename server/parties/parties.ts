@@ -149,7 +149,21 @@ export async function changeParty(
   if (Object.keys(changes).length)
     await tx.run(sql`update party set ${setClause(changes)} where ${isThisPartySql}`)
   const changedParty = await readParty(tx, isThisPartySql)
-  await logActivity(tx, asker, { action: 'update', entity: 'party', ref: name })
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'party',
+    ref: name,
+    // With another number, reminders don't reach the debtor any more.
+    security: party.balance_paisa > 0 &&
+      party.phone !== null &&
+      party.phone !== changedParty.phone && {
+        kind: 'reversal',
+        before: party.phone,
+        after: changedParty.phone,
+        amount_paisa: party.balance_paisa,
+        link: { type: 'party', id },
+      },
+  })
   for (const field of ['phone', 'whatsapp'] as const)
     await redirectUnsentMessages(tx, asker.shop, sql`party_id = ${id}`, {
       from: previousParty[field],

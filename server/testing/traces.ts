@@ -19,13 +19,13 @@ const textOnly = { none: 'only words' }
  * saved amount, or if it gives a phone or a bill's debt another name.
  */
 export const traces = {
-  'POST /payments': { hisaab: 'udhaar back, paid out, or len-den' },
+  'POST /payments': { security: ['dated_back'], hisaab: 'udhaar back, paid out, or len-den' },
   'PUT /payments/:id': { security: ['void'] },
   'POST /payments/:id/void': { security: ['void'] },
   'POST /payments/settle/:party_id': { none: 'money that came before finds its bills: none moves' },
   'PATCH /payments/:id/due-date': { none: 'the debt stays, and the khata shows it late by its new date' },
   'POST /payments/lending/:party_id/remind': harmless,
-  'POST /expenses': { hisaab: 'expenses' },
+  'POST /expenses': { security: ['dated_back'], hisaab: 'expenses' },
   'PUT /expenses/:id': { security: ['reversal'] },
   'POST /expenses/:id/void': { security: ['reversal'] },
   'PATCH /expenses/categories/:id': textOnly,
@@ -42,7 +42,7 @@ export const traces = {
   'POST /installments/:id/cancel': { none: 'the debt stays on the khata, due at once' },
   'POST /installments/:id/remind': harmless,
 
-  'POST /sales': { security: ['below_asking', 'below_cost', 'discount'], hisaab: 'sales' },
+  'POST /sales': { security: ['below_asking', 'below_cost', 'discount', 'dated_back'], hisaab: 'sales' },
   'POST /sales/:id/replace': { security: ['void'] },
   'POST /sales/:id/void': { security: ['void'] },
   'POST /sales/:id/customer': { security: ['reversal'] },
@@ -52,9 +52,7 @@ export const traces = {
   'POST /exchanges': { security: ['below_asking'], hisaab: 'exchanged' },
   'POST /exchanges/:id/void': { security: ['void'] },
   'POST /returns/sale': { hisaab: 'returns' },
-  'POST /returns/purchase': {
-    none: 'the returns report lists it, and the seller owes what he didn’t pay back',
-  },
+  'POST /returns/purchase': { security: ['reversal'] },
   'POST /returns/:id/replace': { security: ['reversal'] },
   'POST /returns/:id/void': { security: ['reversal'] },
   'PATCH /returns/:id': textOnly,
@@ -62,7 +60,7 @@ export const traces = {
   'POST /returns/purchase/preview': preview,
   'POST /returns/:id/replace/preview': preview,
 
-  'POST /purchases': { hisaab: 'stock' },
+  'POST /purchases': { security: ['dated_back'], hisaab: 'stock' },
   'POST /purchases/:id/replace': { security: ['void', 'asking_changed', 'stock_adjust'] },
   'POST /purchases/:id/void': { security: ['void'] },
   'POST /purchases/:id/party': { security: ['reversal'] },
@@ -115,7 +113,7 @@ export const traces = {
   'POST /repairs/:id/lab/:trip_id/cancel': goodsStay,
 
   'POST /parties': harmless,
-  'PATCH /parties/:id': textOnly,
+  'PATCH /parties/:id': { security: ['reversal'] },
   'DELETE /parties/:id': { security: ['delete'] },
   'POST /bulk/import/:kind': { security: ['below_asking', 'below_cost', 'security'] },
   'POST /bulk/imports/:id/undo': { security: ['delete', 'reversal'] },

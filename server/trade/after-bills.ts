@@ -5,7 +5,7 @@ import { logActivity } from '../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { formatDay } from '../core/documents/format.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { describeEdit, type NewSecurityEvent } from '../core/security-events.ts'
+import { describeEdit, describeLateWrite, type NewSecurityEvent } from '../core/security-events.ts'
 import { unitLabelSql } from '../stock/unit-sql.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 import { queueBillMessages } from './bill-messages.ts'
@@ -38,7 +38,9 @@ async function runBillFollowUps(tx: Transaction, asker: Asker, kind: BillKind, b
     entity: billKinds[kind].document,
     ref: no,
     amount_paisa: total_paisa,
-    security: replaces_id !== null && (await describeBillEdit(tx, asker.shop, kind, replaces_id, id)),
+    security: replaces_id
+      ? await describeBillEdit(tx, asker.shop, kind, replaces_id, id)
+      : describeLateWrite(asker, { type: billKinds[kind].document, id }),
   })
   await queueBillMessages(tx, asker, kind, id)
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { DeleteBlocker } from '../../../contract/corrections.ts'
-import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
+import { type Paisa, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import { isOnShelf, shelfStatuses } from '../../../contract/stock/values.ts'
 import { dealerKinds } from '../../../contract/trade/values.ts'
 import { heldPiecesSql } from '../../accessories/item-sql.ts'
@@ -10,6 +10,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, type RequestTo } from '../../core/http/requests.ts'
+import { saveSecurityEvents } from '../../core/security-events.ts'
 import { findDebt } from '../../money/debts.ts'
 import { applyUnitEvents, listMovedUnits } from '../../stock/moves.ts'
 import { readUnits } from '../../stock/units.ts'
@@ -34,7 +35,7 @@ type PurchaseReturnRequest = RequestTo<'POST /returns/purchase'>
 export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request: PurchaseReturnRequest) {
   const { shop, day, at } = asker
   const checkedReturn = await checkReturn(tx, asker, request)
-  const { bill, lines, value, refund, cut } = checkedReturn
+  const { bill, lines, value, refund, cut, missing } = checkedReturn
   const party = bill.party_id!
   const no = await allocateDocumentNumber(tx, shop, 'purchase_return', 'PR')
   const documentAndParty = { document: { type: 'purchase_return', id: randomUUID(), no }, party } as const
@@ -58,6 +59,19 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
     typed: typedGoodsCost,
   })
   await postEntry(tx, asker, { type: 'purchase_return', ...documentAndParty }, journalLines)
+  if (missing)
+    await saveSecurityEvents(tx, asker, [
+      {
+        kind: 'reversal',
+        label: bill.party_name,
+        ref: no,
+        before: toRupees(value),
+        after: toRupees(value - missing),
+        reason: request.reason,
+        amount_paisa: -missing,
+        link: { type: 'purchase', id: bill.id },
+      },
+    ])
   return saveReturn(
     tx,
     asker,
@@ -143,6 +157,7 @@ export async function canSeePrices(tx: Transaction, asker: Asker, purchaseId: st
 
 /**
  * Checks the money of the return. Its value first reduces what the shop still owes on the bill; only the rest can be paid back.
+ * `missing`: what the shop had paid for the goods and doesn't get back. What a dealer owes isn't missing: it pays the next goods.
  */
 async function checkRefundAndCut(
   tx: Transaction,
@@ -158,14 +173,15 @@ async function checkRefundAndCut(
   // which leaves no trace.
   const seesPrices = await canSeePrices(tx, asker, bill.id)
   if (refund > 0 && !seesPrices) throw new Refusal('return_money_needs_manager')
-  const canSellerOweRest = canManage(asker) || (await isFromDealer(tx, asker.shop, bill.id))
+  const isDealer = await isFromDealer(tx, asker.shop, bill.id)
+  const canSellerOweRest = canManage(asker) || isDealer
   // The return would change the seller's khata by the price of the goods, and so reveal the price to the salesman.
   if (!canSellerOweRest && !seesPrices) throw new Refusal('unpaid_return_needs_manager')
   if (refund + cut > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
   const maxRefund = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
   if (refund > maxRefund) throw new Refusal('refund_above_paid', { most: formatRupees(maxRefund) })
   if (refund < maxRefund && !canSellerOweRest) throw new Refusal('unpaid_return_needs_manager')
-  return { refund, cut }
+  return { refund, cut, missing: cut + (isDealer ? 0 : maxRefund - refund) }
 }
 
 const isFromDealer = async (tx: Transaction, shop: string, purchaseId: string) =>

@@ -16,6 +16,7 @@ export const securityKinds: Partial<Record<string, KindDisplay>> = {
   discount: { help: 'audit.security.k.discount', tone: 'warn' },
   void: { help: 'audit.security.k.void', tone: 'bad' },
   reversal: { help: 'audit.security.k.reversal', tone: 'bad' },
+  dated_back: { help: 'audit.security.k.datedBack', tone: 'warn' },
   stock_adjust: { help: 'audit.security.k.stockAdjust', tone: 'muted' },
   opening_balance: { help: 'audit.security.k.openingBalance', tone: 'muted' },
   bypass: { help: 'audit.security.k.bypass', tone: 'bad' },

@@ -146,6 +146,7 @@ const kindWords: Record<SecurityKind, BilingualText> = {
   discount: { en: 'Discount', ur: 'رعایت' },
   void: { en: 'Voided', ur: 'منسوخ' },
   reversal: { en: 'Reversed', ur: 'ریورس' },
+  dated_back: { en: 'Dated back', ur: 'پچھلی تاریخ پر' },
   stock_adjust: { en: 'Stock adjusted', ur: 'اسٹاک درست کیا' },
   opening_balance: { en: 'Opening balance', ur: 'ابتدائی بیلنس' },
   bypass: idCheckSkippedWords,
