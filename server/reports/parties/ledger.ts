@@ -72,11 +72,13 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
   for (const kind of ['sale', 'purchase'] as const) {
     const showsPrices = kind === 'sale' || paper.showsSecrets
     for (const { id, lines, discount, added } of await listBills(tx, paper.shop, party, kind)) {
-      for (const lot of groupIntoLots(lines, lotKey)) {
+      // Without the prices, phones of the same model are one lot. Separate lots would reveal that their prices differ.
+      const shownLines = showsPrices ? lines : lines.map((line) => ({ ...line, price: null }))
+      for (const lot of groupIntoLots(shownLines, lotKey)) {
         const { qty, price, label, return_id } = lot[0]!
         const numbers = lot.flatMap(({ number }) => number ?? []).join(', ')
         const name = [label, numbers].filter(Boolean).join(' · ')
-        addLines(id, formatLine(lot.length * qty, showsPrices ? price : null, name))
+        addLines(id, formatLine(lot.length * qty, price, name))
         if (return_id) addLines(return_id, formatLine(lot.length * qty, null, name))
       }
       if (!showsPrices) continue
@@ -128,7 +130,8 @@ interface Bill {
 
 interface BillLine {
   qty: number
-  price: number
+  /** `null`: the user may not see it. */
+  price: number | null
   label: string
   /** The IMEI or serial number. `null`: the line isn't a unit. */
   number: string | null

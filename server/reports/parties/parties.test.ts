@@ -252,9 +252,12 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
     String((await user.get(`/exports/parties/${ali.id}/ledger?format=csv`)).body)
   expect(await ledger(owner)).toMatch(new RegExp(`1 × 31,111 · Samsung Galaxy A15.* · ${imei}`))
   expect(await ledger(owner)).toContain('2 × 6,100 · Old purchase')
+  await buy(owner, { party_id: ali.id, devices: [await phoneLine(20_000), await phoneLine(21_000)] })
   const shown = await ledger(salesman)
   expect(shown).toMatch(new RegExp(`1 × Samsung Galaxy A15.* · ${imei}`))
   expect(shown).not.toContain('× 31,111')
+  // He can't see either that the two phones had different prices.
+  expect(shown).toContain('2 × Samsung Galaxy A15')
   expect(shown.match(/1 × 50,000/g)).toHaveLength(2)
   expect(shown).toContain('2 × 7,300 · Old sale')
   expect(shown).toContain('2 × Old purchase')
