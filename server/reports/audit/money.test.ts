@@ -339,7 +339,8 @@ test('the paper holds the figures of the screens; a salesman gets no cost or pro
     }
     return his
   }
-  await compareToday(first, ['48500'], ['Hamza', '120000'])
+  // The shopping bags were a typed line of a purchase, so their cost is no expense that the salesman sees.
+  await compareToday(first, ['48500'], ['Hamza', '120000', 'Expenses (Rs.),500'])
   await secondDay()
   await compareToday(
     second,

@@ -44,11 +44,11 @@ export async function listProfits(tx: Transaction, shop: string, period: Period,
 export type Viewer = Pick<Asker, 'user'>
 
 /**
- * Selects the accounts that make up the profit. For salesmen and technicians, leaves out the loss of written-off goods, because it
- * would reveal what the goods cost.
+ * Selects the accounts that make up the profit. For salesmen and technicians, leaves out the expenses without an entry in the list
+ * of expenses: they are what written-off goods and the free-text lines of purchases have cost.
  */
 const isProfitAccountSql = (viewer: Viewer | undefined) => sql`account not in ('cash', 'people', 'inventory')
-  ${viewer && !canManage(viewer) ? sql`and (account <> 'expense:stock_loss' or reason = 'expense')` : emptySql}`
+  ${viewer && !canManage(viewer) ? sql`and (reason = 'expense' or account <> 'purchases' and account not like 'expense:%')` : emptySql}`
 
 interface AccountSum {
   account: string

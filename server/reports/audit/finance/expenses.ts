@@ -10,21 +10,20 @@ import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, chooseGranularity, dayInPeriodSql } from '../../figures/periods.ts'
 import { type AuditSection, inEnglish, withTotal } from '../section.ts'
 
-/** Explains the figures. The text for salesmen and technicians doesn't mention lost stock, which they don't see. */
+/** Explains the figures. Salesmen and technicians see only expenses that have an entry. */
 const listExplanations = (asker: Asker) => [
   {
     en: 'What the owner took out and sales tax paid to the government are listed, but are no expenses and no part of the total.',
     ur: 'مالک کی نکالی ہوئی رقم اور حکومت کو جمع کرایا سیلز ٹیکس فہرست میں ہیں، مگر خرچہ نہیں اور کل میں شامل نہیں۔',
   },
-  canManage(asker)
-    ? {
-        en: 'Lost stock and typed lines of purchase bills count as expenses, without an entry of their own.',
-        ur: 'گم یا خراب مال اور خرید کے بلوں کی ہاتھ سے لکھی چیزیں خرچوں میں شامل ہیں، مگر ان کا الگ اندراج نہیں۔',
-      }
-    : {
-        en: 'Typed lines of purchase bills count as expenses, without an entry of their own.',
-        ur: 'خرید کے بلوں کی ہاتھ سے لکھی چیزیں خرچوں میں شامل ہیں، مگر ان کا الگ اندراج نہیں۔',
-      },
+  ...(canManage(asker)
+    ? [
+        {
+          en: 'Lost stock and typed lines of purchase bills count as expenses, without an entry of their own.',
+          ur: 'گم یا خراب مال اور خرید کے بلوں کی ہاتھ سے لکھی چیزیں خرچوں میں شامل ہیں، مگر ان کا الگ اندراج نہیں۔',
+        },
+      ]
+    : []),
 ]
 
 /** Reads the expenses of a period. The sums come from the profit and loss report, so that both reports agree. */
