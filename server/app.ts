@@ -69,10 +69,10 @@ export async function buildApp(database: Database, environment: Environment): Pr
   await loadBuiltInCatalogue(database)
   await createVaultKey(environment.DATA_DIR)
   const files = createFileStore(join(environment.DATA_DIR, 'files'))
-  const checkMachine = await createMachineCheck(database, environment)
+  const { checkMachine, isClockRight } = await createMachineCheck(database, environment)
   const updateChannelsAndJobs = async () => {
     await saveAvailableChannels(database, environment)
-    await scheduleDailyMessagesOfAllShops(database)
+    await scheduleDailyMessagesOfAllShops(database, isClockRight)
   }
   const services = {
     checkMachine,

@@ -16,6 +16,9 @@ export const reservedDiskBytes = 64 * 1024 * 1024
 
 export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
 
+/** Returns whether the machine's clock can be right for a business: it isn't behind the last saved entry, or the owner confirmed it. */
+export type IsClockRight = (tx: Transaction, business: string) => Promise<boolean>
+
 /**
  * The owner confirms that the clock is right, although saved entries have a later time. From then on, the clock only has to be
  * later than this confirmation.
@@ -27,7 +30,7 @@ export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'busin
 export async function createMachineCheck(
   database: Database,
   { TRUST_CLOCK, DATABASE_URL, DATA_DIR }: Environment,
-): Promise<CheckMachine> {
+): Promise<{ checkMachine: CheckMachine; isClockRight: IsClockRight }> {
   const { saved } = await database.transaction((tx) =>
     tx.one<{ saved: Date | null }>(sql`
       select max(at) as saved from shop, lateral (
@@ -50,12 +53,15 @@ export async function createMachineCheck(
   }
   checkClock()
 
-  const findClockConfirmation = (tx: Transaction, business: string) =>
-    tx.find(sql`
-      select 1 as yes from business where id = ${business} and clock_trusted_at <= ${new Date(Date.now() + hour)}`)
+  const isClockRight: IsClockRight = async (tx, business) =>
+    checkClock() ||
+    Boolean(
+      await tx.find(sql`
+        select 1 as yes from business where id = ${business} and clock_trusted_at <= ${new Date(Date.now() + hour)}`),
+    )
 
-  return async (tx, business) => {
-    if (!checkClock() && !(await findClockConfirmation(tx, business))) {
+  const checkMachine: CheckMachine = async (tx, business) => {
+    if (!(await isClockRight(tx, business))) {
       const [now, last] = [Date.now(), latestEntryTime].map((at) => formatTimestamp(new Date(at)))
       throw new Refusal('clock_behind', { now: now!, last: last! })
     }
@@ -66,4 +72,5 @@ export async function createMachineCheck(
     const { bavail, bsize } = statfsSync(DATA_DIR)
     if (bavail * bsize < reservedDiskBytes) throw diskFullRefusal()
   }
+  return { checkMachine, isClockRight }
 }

@@ -3,6 +3,7 @@ import type { NotificationSettings } from '../../contract/settings/messages.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusinessForWrite } from '../core/http/gate.ts'
 import { addJob, type JobWorker } from '../core/jobs.ts'
+import type { IsClockRight } from '../core/machine.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 
 /*
@@ -39,20 +40,26 @@ export async function scheduleDailyMessages(tx: Transaction, shop: string, setti
 
 const dailyKinds = Object.keys(sendTimes) as DailyKind[]
 
-/** Schedules the daily messages of all shops by the present time. Runs at every start and every few minutes. */
-export async function scheduleDailyMessagesOfAllShops(database: Database) {
+/**
+ * Schedules the daily messages of all shops by the present time. Runs at every start and every few minutes. With an empty clock
+ * battery, a computer starts in a year long past: its messages would be about days before the shop began.
+ */
+export async function scheduleDailyMessagesOfAllShops(database: Database, isClockRight: IsClockRight) {
   const now = new Date()
   const shops = await database.transaction(async (tx) => {
     // No job waits longer than an hour for its next try, unless the clock was ahead.
     await tx.run(sql`
       update later_job set due_at = ${now}
       where due_at > ${new Date(+now + 2 * 3_600_000)} and claim_id is null and kind <> all(${dailyKinds})`)
-    return tx.list<{ id: string }>(sql`select id from shop where notification_settings <> '{}'`)
-  })
-  for (const { id } of shops)
-    await database.transaction(async (tx) =>
-      scheduleDailyMessages(tx, id, await readNotificationSettings(tx, id)),
+    return tx.list<{ id: string; business: string }>(
+      sql`select id, business_id as business from shop where notification_settings <> '{}'`,
     )
+  })
+  for (const { id, business } of shops)
+    await database.transaction(async (tx) => {
+      if (await isClockRight(tx, business))
+        await scheduleDailyMessages(tx, id, await readNotificationSettings(tx, id))
+    })
 }
 
 /**

@@ -54,6 +54,10 @@ beforeEach(async () => {
 const run = async (statement: ReturnType<typeof sql>) =>
   (await testApp()).database.transaction((tx) => tx.run(statement))
 
+/** A running server does this every few minutes. */
+const repairSchedule = async () =>
+  scheduleDailyMessagesOfAllShops((await testApp()).database, async () => true)
+
 /** Starts another server with the same database. */
 async function startServer({ isSetUp = true, mailPassword = 'p@ss:word' } = {}) {
   const { port } = mailServer.server.address() as AddressInfo
@@ -320,7 +324,7 @@ test('the night report goes once a day: with two servers, over a restart, at ano
   const servers = [await startServer(), await startServer()]
   const daysReportedBy = async (day: string, clock: string) => {
     await travelTo(day, clock)
-    await scheduleDailyMessagesOfAllShops((await testApp()).database)
+    await repairSchedule()
     await Promise.all(servers.map((server) => server.runDue()))
     return gateway.texts.map((sent) => sent.text.match(/hisaab of (\d\d)/)![1])
   }
@@ -364,6 +368,23 @@ test('the night report goes once a day: with two servers, over a restart, at ano
   expect(await daysReportedBy('2025-03-08', '01:01')).toEqual(['03', '04', '06', '07'])
   await wish(owner, {})
   expect(await daysReportedBy('2025-03-09', '23:30')).toHaveLength(4)
+})
+
+test('a computer that starts in 2015 because its battery is empty sends no hisaab of that year', async () => {
+  const warning = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => warning.mockRestore())
+  const { owner } = await startShop()
+  await travelTo('2025-03-20', '12:00')
+  await wish(owner, { owner_daily_report_whatsapp: true })
+  await sellTo(owner)
+
+  await travelTo('2015-01-01', '05:00')
+  const server = await startServer()
+  await travelTo('2015-01-01', '21:31')
+  await server.runDue()
+  await travelTo('2025-03-20', '21:31')
+  await server.runDue()
+  expect(gateway.texts.map(({ text }) => text.match(/hisaab of \S+/)![0])).toEqual(['hisaab of 20-03-2025'])
 })
 
 test('a khata that has sat for the days is reminded, and again after as many', async () => {
@@ -458,8 +479,7 @@ test('a clock that ran 40 days ahead for a moment puts off neither reports nor r
   // The clock is right again: the server repairs its schedule within minutes, and at every start.
   await travelTo('2027-03-01', '12:01')
   await expectOk(owner.post('/shops/current/clock'))
-  const { database } = await testApp()
-  await scheduleDailyMessagesOfAllShops(database)
+  await repairSchedule()
   expect(await heard('2027-03-01', '12:02')).toContain('your bill')
   expect(await heard('2027-03-01', '21:31')).toEqual(['hisaab of 01-03-2027'])
   expect(await heard('2027-03-02', '21:31')).toEqual(['hisaab of 02-03-2027'])
@@ -469,7 +489,7 @@ test('a clock that ran 40 days ahead for a moment puts off neither reports nor r
   const halfADay = 'hisaab of 12-04-2027'
   expect(await heard('2027-04-12', '22:00')).toContain(halfADay)
   await travelTo('2027-04-12', '17:00')
-  await scheduleDailyMessagesOfAllShops(database)
+  await repairSchedule()
   expect(await heard('2027-04-12', '17:01')).not.toContain(halfADay)
   expect(await heard('2027-04-12', '21:31')).toContain(halfADay)
 })
