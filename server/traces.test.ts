@@ -203,8 +203,9 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   },
   'POST /ledger/transfers': async ({ manager, toBank }) => [() => manager.post('/ledger/transfers', toBank)],
   'POST /ledger/groups/:id/reverse': async ({ manager, toBank }) => {
-    const { id } = await expectOk<{ id: string }>(manager.post('/ledger/transfers', toBank))
-    return [() => manager.post(`/ledger/groups/${id}/reverse`, { reason })]
+    const note = 'Deposited'
+    const { id } = await expectOk<{ id: string }>(manager.post('/ledger/transfers', { ...toBank, note }))
+    return [() => manager.post(`/ledger/groups/${id}/reverse`, { reason }), { label: note, amount: 5_000 }]
   },
   'POST /ledger/parties/:id/opening-balance': async ({ manager, ali }) => [
     () => manager.post(`/ledger/parties/${ali.id}/opening-balance`, { party_owes: false, amount: 12_000 }),

@@ -116,8 +116,13 @@ export const listTransfers = (tx: Transaction, shop: string, limit: number) =>
 
 /** Reads a transfer that isn't voided. Bills, payments and expenses aren't found. */
 export async function readLiveTransfer(tx: Transaction, shop: string, id: string) {
-  const transfer = await tx.read<{ reversed: boolean; document_no: string; amount_paisa: Paisa }>(sql`
-    select reversed, document_no, (
+  const transfer = await tx.read<{
+    reversed: boolean
+    document_no: string
+    memo: string | null
+    amount_paisa: Paisa
+  }>(sql`
+    select reversed, document_no, memo, (
       select sum(debit_paisa)::bigint from journal_line where shop_id = entry.shop_id and entry_id = entry.id
     ) as amount_paisa
     from journal_entry entry

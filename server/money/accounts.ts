@@ -151,12 +151,12 @@ async function voidTransfer(
   asker: Asker,
   { id, reason }: RequestTo<'POST /ledger/groups/:id/reverse'>,
 ) {
-  const { document_no, amount_paisa } = await readLiveTransfer(tx, asker.shop, id)
+  const { document_no, memo, amount_paisa } = await readLiveTransfer(tx, asker.shop, id)
   await reverseEntries(tx, asker, id, { kind: 'void', reason })
   await logActivity(tx, asker, {
     action: 'reverse',
     entity: 'ledger_group',
     ref: document_no,
-    security: { kind: 'reversal', reason, amount_paisa },
+    security: { kind: 'reversal', label: memo, reason, amount_paisa },
   })
 }
