@@ -605,6 +605,10 @@ test('honest work leaves no row', async () => {
   await expectOk(salesman.patch(`/parties/${ali.id}`, { phone: newPhoneNumber(), city: 'Lahore' }))
   const line_ids = fromDealer.lines.map(({ id }) => id)
   await expectOk(manager.post('/returns/purchase', { purchase_id: fromDealer.id, line_ids }))
+  const paid = await expectOk<{ id: string }>(
+    salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 500 }),
+  )
+  await expectOk(manager.put(`/payments/${paid.id}`, { amount: 500, notes: 'His son brought it', reason }))
   // No item has a lowest price.
   await expectOk(manager.post('/accessories/bulk-price', { field: 'min_price', amount: -100 }))
   // The internet was away in the evening.

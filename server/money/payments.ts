@@ -276,17 +276,19 @@ async function correctPayment(
     ? await listChosenDebts(tx, asker.shop, correctedPayment.id)
     : undefined
   await payWithPayment(tx, asker, party.id, correctedPayment.id, chosenDebts)
+  const edit = describeEdit(
+    { day: formatDay(payment.day), amount: toRupees(payment.amount_paisa) },
+    { day: formatDay(day), amount: correction.amount },
+  )
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'payment',
     ref: correctedPayment.no,
     amount_paisa: amount,
-    security: {
+    // A corrected note isn't listed.
+    security: edit.before !== null && {
       ...describeVoidedPayment(party, payment, reason),
-      ...describeEdit(
-        { day: formatDay(payment.day), amount: toRupees(payment.amount_paisa) },
-        { day: formatDay(day), amount: correction.amount },
-      ),
+      ...edit,
       amount_paisa: amount - payment.amount_paisa,
     },
   })
