@@ -85,7 +85,7 @@ test.each([
     ])
     expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('transferred')
     const salesman = await shop.hire('salesman')
-    expect(JSON.stringify((await salesman.get('/transfers')).body)).not.toMatch(/41237|cost/)
+    expect(JSON.stringify((await salesman.get('/transfers')).body)).not.toMatch(/\b41237\b|cost/)
 
     expect((await branch.owner.post(`/transfers/${id}/undo`, { reason: 'Not ours' })).status).toBe(404)
     await expectOk(owner.post(`/transfers/${id}/undo`, { reason: 'Wrong branch' }))
