@@ -21,10 +21,6 @@ import {
 } from '../foundation/kit/index.ts'
 import { nameOf } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-// biome-ignore lint/plugin: the page of a person gathers what every subject knows of him
-import { CustomerRepairs } from '../repairs/CustomerRepairs.tsx'
-// biome-ignore lint/plugin: the page of a person gathers what every subject knows of him
-import { LoanedPhones } from '../stock/loans/LoanedPhones.tsx'
 import { ActionTile } from './ActionTile.tsx'
 import { PartyJourneySection } from './journey/PartyJourneySection.tsx'
 import { BalanceCard } from './khata/BalanceCard.tsx'
@@ -62,8 +58,6 @@ export function PartyDetailPage() {
           <div className={buttonsClass}>
             <PaymentTiles party={party} />
           </div>
-          <LoanedPhones partyId={party.id} />
-          <CustomerRepairs partyId={party.id} />
           <ContactDetails party={party} />
           <div className={`space-y-4 ${sectionsClass}`}>
             <LendingSection party={party} />

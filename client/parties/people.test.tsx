@@ -4,7 +4,6 @@ import { Route, Routes } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { Payment } from '../../contract/ledger/payments.ts'
 import { type Party, Statement, type StatementEntry } from '../../contract/parties.ts'
-import { Loan } from '../../contract/stock/loans.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { queryCache } from '../foundation/connection/queryCache.ts'
 import { aRecord } from '../testing/blank.ts'
@@ -340,19 +339,6 @@ test('a history that can’t be read is not called empty', async () => {
   await open('/parties/ali')
   await screen.findByText('English broken')
   expect(screen.queryByText('Nothing found')).toBeNull()
-})
-
-test('the page of a person with a clear khata tells what he has on amanat, and nothing of others', async () => {
-  people = [{ ...ali, balance: 0 }]
-  const loan = { party_id: 'ali', status: 'out' as const, device_label: 'Oppo A57' }
-  answers['GET /loans'] = [
-    aRecord(Loan, { ...loan, id: '1' }),
-    aRecord(Loan, { ...loan, id: '2', party_id: 'sana', device_label: 'Vivo Y21' }),
-  ]
-  await open('/parties/ali')
-  await screen.findByText('Oppo A57')
-  screen.getByText('Clear')
-  expect(screen.queryByText('Vivo Y21')).toBeNull()
 })
 
 test('a deleted person’s page gives way to the list; a refusal stays in the sheet', async () => {

@@ -85,7 +85,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
 
 const daysSince = (moment: string) => Math.max(0, Math.floor((Date.now() - Date.parse(moment)) / 86_400_000))
 
-export function LoanBadge({ loan: { status, overdue, out_at } }: { loan: Loan }) {
+function LoanBadge({ loan: { status, overdue, out_at } }: { loan: Loan }) {
   switch (status) {
     case 'sold':
       return <Badge tone="ink" text="loan.sold" />
