@@ -338,9 +338,11 @@ function live(steps: Step[], valuation: Valuation) {
       if (taken) left.get(step)!.cost += valuation === 'avg' ? average : taken.cost
     }
     const rest = value - (returns ? -qty * returns.cost : costOf(step))
-    // What stays after pieces went back must be worth about its own prices, or the average: else it is worth its own prices.
+    // What stays after pieces went back must be worth about its own prices, the average, or something between the two: else it is
+    // worth its own prices.
     const ownPrices = sumOf(shelf, (piece) => piece.cost)
-    const isSound = [ownPrices, average * shelf.length].some((worth) => Math.abs(rest - worth) <= worth / 4)
+    const worths = [ownPrices, average * shelf.length]
+    const isSound = rest >= Math.min(...worths) * 0.75 && rest <= Math.max(...worths) * 1.25
     value = valuation === 'avg' && (!returns || (isSound && shelf.length)) ? rest : ownPrices
   }
   return { qty: shelf.length - missing.length, value, costOf }

@@ -94,37 +94,39 @@ const proportionalValue = (value: Paisa, qty: number, totalQty: number) =>
   qty >= totalQty ? value : Math.round((value * qty) / totalQty)
 
 /**
- * Takes pieces out of their batches, and returns their cost. `purchasedPieces`: only if the pieces go back to their supplier,
- * what came in with the purchase.
+ * Takes pieces out of their batches, and returns their cost. `recordedPieces`: only if the pieces go back to their supplier or have
+ * gone to a branch, what came in with their purchase or was sent.
  */
 function removePieces(
   itemStock: ItemStock,
   qty: number,
   valuation: Valuation,
   shortfalls: Shortfall[],
-  purchasedPieces?: Pieces,
+  recordedPieces?: Pieces,
 ): Pieces {
   const availableQty = Math.min(qty, Math.max(0, itemStock.qty))
-  const purchaseBatches = itemStock.batches.filter(({ id }) =>
-    purchasedPieces?.pieces_by_batch.some(({ batch }) => batch === id),
+  const pieces_by_batch = takeFromBatches(
+    itemStock.batches,
+    availableQty,
+    recordedPieces?.pieces_by_batch ?? [],
   )
-  const pieces_by_batch = takeFromBatches(purchaseBatches, availableQty)
   const qtyFromOtherBatches = availableQty - sumOf(pieces_by_batch, (part) => part.qty)
   pieces_by_batch.push(...takeFromBatches(itemStock.batches, qtyFromOtherBatches))
   const costByBatches = itemStock.value - sumOf(itemStock.batches, (batch) => batch.value)
   const costByAverage = proportionalValue(itemStock.value, availableQty, itemStock.qty)
-  // Pieces go back to the supplier at their purchase cost, unless the few remaining pieces would then seem much cheaper or dearer
-  // than they are: sale prices can follow that cost.
-  const usesPurchaseCost =
-    purchasedPieces &&
+  // Use the recorded cost, unless the few remaining pieces would then seem much cheaper or dearer than they are: sale prices can
+  // follow that cost.
+  const remainingValue = itemStock.value - (recordedPieces?.value ?? 0)
+  const estimatedValues = [itemStock.value - costByBatches, itemStock.value - costByAverage]
+  const usesRecordedCost =
+    recordedPieces &&
     itemStock.qty > qty &&
-    [costByBatches, costByAverage].some(
-      (cost) => Math.abs(cost - purchasedPieces.value) <= (itemStock.value - cost) * maxCostDeviation,
-    ) &&
+    remainingValue >= Math.min(...estimatedValues) * (1 - maxCostDeviation) &&
+    remainingValue <= Math.max(...estimatedValues) * (1 + maxCostDeviation) &&
     (valuation === 'avg' || !qtyFromOtherBatches)
-  const value = usesPurchaseCost
-    ? purchasedPieces.value
-    : purchasedPieces || valuation === 'fifo'
+  const value = usesRecordedCost
+    ? recordedPieces.value
+    : recordedPieces || valuation === 'fifo'
       ? costByBatches
       : costByAverage
   itemStock.qty -= qty
@@ -179,14 +181,16 @@ function addPieces(itemStock: ItemStock, newPieces: Pieces, valuation: Valuation
   itemStock.value += value
 }
 
-/** Takes up to `qty` pieces from the batches, the oldest first. */
-function takeFromBatches(batches: Batch[], qty: number): BatchPieces[] {
+/**
+ * Takes up to `qty` pieces from the batches, the oldest first. With `recordedPieces`, no batch gives more than was recorded for it.
+ */
+function takeFromBatches(batches: Batch[], qty: number, recordedPieces?: BatchPieces[]): BatchPieces[] {
   const pieces_by_batch: BatchPieces[] = []
   let remainingQty = qty
   for (const batch of batches) {
-    if (!remainingQty) break
-    if (!batch.qty) continue
-    const takenQty = Math.min(remainingQty, batch.qty)
+    const recordedQty = recordedPieces?.find((part) => part.batch === batch.id)?.qty ?? 0
+    const takenQty = Math.min(remainingQty, batch.qty, recordedPieces ? recordedQty : batch.qty)
+    if (takenQty <= 0) continue
     const value = proportionalValue(batch.value, takenQty, batch.qty)
     batch.qty -= takenQty
     batch.value -= value

@@ -41,22 +41,32 @@ test('a purchase is not corrected or deleted while a branch has pieces whose cos
   for (const { id } of [home, branch]) await checkBooks(id)
 })
 
+/** Some cables at 100. A part of them is sold before dearer ones come, and sometimes a few after. */
 test.each([
-  { valuation: 'fifo', atHome: 600, inBranch: 900 },
-  { valuation: 'avg', atHome: 583.33, inBranch: 916.67 },
-])(
-  'a deleted sale leaves no profit behind if dearer pieces have gone to a branch since: $valuation',
-  async ({ valuation, atHome, inBranch }) => {
+  { valuation: 'fifo', opening: 5, sold: [4, 0], bought: [5, 200], sent: 5, atHome: 600, inBranch: 900 },
+  { valuation: 'avg', opening: 5, sold: [4, 0], bought: [5, 200], sent: 5, atHome: 583.33, inBranch: 916.67 },
+  { valuation: 'fifo', opening: 10, sold: [9, 0], bought: [10, 300], sent: 10, atHome: 1200, inBranch: 2800 },
+  {
+    ...{ valuation: 'avg', opening: 10, sold: [9, 0], bought: [10, 300], sent: 10 },
+    ...{ atHome: 1181.82, inBranch: 2818.18 },
+  },
+  { valuation: 'avg', opening: 10, sold: [5, 2], bought: [5, 1000], sent: 8, atHome: 1600, inBranch: 4400 },
+] as const)(
+  'deleted sales leave no profit behind if dearer pieces have gone to a branch since: $sold, $valuation',
+  async ({ valuation, opening, sold, bought, sent, atHome, inBranch }) => {
     const home = await startShop()
     const branch = await home.openBranch()
     await expectOk(home.owner.patch('/shops/current', { item_prefs: { valuation } }))
-    const cable = await enterItem(home.owner, { opening_qty: 5, opening_cost: 100 })
-    const sale = await sell(home.owner, { misc: [itemLine(cable, 4, 900)] })
-    await buy(home.owner, { misc: [itemLine(cable, 5, 200)] })
+    const cable = await enterItem(home.owner, { opening_qty: opening, opening_cost: 100 })
+    const sellPieces = (qty: number) => sell(home.owner, { misc: [itemLine(cable, qty, 2000)] })
+    const sales = [await sellPieces(sold[0])]
+    await buy(home.owner, { misc: [itemLine(cable, bought[0], bought[1])] })
+    if (sold[1]) sales.push(await sellPieces(sold[1]))
     await expectOk(
-      home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 5 }] }),
+      home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: sent }] }),
     )
-    await expectOk(home.owner.post(`/sales/${sale.id}/void`, { reason: 'Typed twice' }))
+    for (const { id } of sales)
+      await expectOk(home.owner.post(`/sales/${id}/void`, { reason: 'Typed twice' }))
     const ledgers = await Promise.all([home, branch].map(({ id }) => readLedger(id)))
     expect(ledgers.map(({ inventory, cogs = 0 }) => [inventory, cogs])).toEqual([
       [atHome, 0],
