@@ -4,6 +4,7 @@ import { useSearchParams } from 'react-router'
 import { receivedItems } from '../../contract/repairs/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../foundation/connection/reads.ts'
+import { useDraftFields, useFormKey } from '../foundation/drafts.ts'
 import {
   AmountField,
   ChipButton,
@@ -36,11 +37,13 @@ type FieldPropsFunction = <Name extends keyof RepairForm>(
 ) => { value: RepairForm[Name]; onChange: (value: RepairForm[Name]) => void }
 
 /** Enters a new repair: of a customer's phone, or of a unit that belongs to the shop, with `?device=` in the URL. */
-export function NewRepairPage() {
+export const NewRepairPage = () => <NewRepair key={useFormKey()} />
+
+function NewRepair() {
   const unitId = useSearchParams()[0].get('device') || null
   const unitQuery = useDeviceQuery(unitId)
   const faultCodesQuery = useFaultCodesQuery()
-  const [form, setForm] = useState(newRepairForm)
+  const [form, setForm] = useDraftFields('repair.', newRepairForm)
   const fieldProps: FieldPropsFunction = (name) => ({
     value: form[name],
     onChange: (value) => setForm((current) => ({ ...current, [name]: value })),
@@ -216,8 +219,8 @@ function RepairerChoice({ fieldProps }: { fieldProps: FieldPropsFunction }) {
 }
 
 function MoreDetails({ fieldProps }: { fieldProps: FieldPropsFunction }) {
-  const [isOpen, setOpen] = useState(false)
   const receivedItemsField = fieldProps('receivedItems')
+  const [isOpen, setOpen] = useState(Boolean(fieldProps('imei').value || receivedItemsField.value.length))
   if (!isOpen)
     return <ChipButton icon={<Plus size={16} />} text="counter.moreDetails" onClick={() => setOpen(true)} />
   return (

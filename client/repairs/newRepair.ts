@@ -6,6 +6,7 @@ import type { ReceivedItem } from '../../contract/repairs/values.ts'
 import { useIsMounted } from '../foundation/connection/entries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { printDocument } from '../foundation/documents/index.ts'
+import { useDraftedEntry } from '../foundation/drafts.ts'
 import { type DayOrOffset, resolveDay } from '../foundation/today.ts'
 import { findFaultNames } from './record.tsx'
 
@@ -78,7 +79,8 @@ function buildLabRequest(form: RepairForm, faultCodes: FaultCode[] | undefined):
 export function useSaveNewRepair(unitId: string | null, faultCodes: FaultCode[] | undefined) {
   const navigate = useNavigate()
   const isMounted = useIsMounted()
-  const createRepair = useShopMutation('POST', () => '/api/v1/repairs', { hasReceipt: true })
+  const entry = useDraftedEntry('repair.')
+  const createRepair = useShopMutation('POST', () => '/api/v1/repairs', { entry, hasReceipt: true })
   const sendToLab = useShopMutation(
     'POST',
     ({ id }: { id: string; trip: LabSending }) => `/api/v1/repairs/${id}/lab`,

@@ -1,5 +1,5 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
-import { Route, Routes } from 'react-router'
+import { Link, Route, Routes, useNavigate } from 'react-router'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ItemRow } from '../../contract/accessories/items.ts'
 import { LabTrip } from '../../contract/repairs/labs.ts'
@@ -38,6 +38,11 @@ async function openJob(job: Partial<RepairJob>, answers: MockAnswers = {}, role:
     '/repairs/job',
   )
   return requests
+}
+
+function BackButton() {
+  const navigate = useNavigate()
+  return <button type="button" aria-label="Back" onClick={() => navigate(-1)} />
 }
 
 test('ready phones stand first, and a job without a bill shows its estimate', async () => {
@@ -110,6 +115,45 @@ test('a form that stood open overnight still promises the phone for tomorrow', a
   onTestFinished(() => void vi.useRealTimers())
   act(() => void document.dispatchEvent(new Event('visibilitychange')))
   expect(isTomorrow()).toEqual(['Tomorrow', dayAfter])
+})
+
+test('a repair that could not be saved is still in its form after a sale, and keeps its key', async () => {
+  vi.spyOn(window, 'open').mockReturnValue(null)
+  const requests = mockServer({
+    'GET /parties': [aParty()],
+    'GET /repairs/fault-codes': [{ code: 'screen', en: 'Screen', ur: 'اسکرین' }],
+    'POST /repairs': dropConnection,
+    'GET /repairs/:id/job-sheet': refusal(404, 'not_found'),
+  })
+  await openScreen(
+    <>
+      <Link to="/sale/new">Sell</Link>
+      <Routes>
+        <Route path="/repairs/new" element={<NewRepairPage />} />
+        <Route path="/sale/new" element={<BackButton />} />
+        <Route path="*" element={null} />
+      </Routes>
+    </>,
+    'salesman',
+    '/repairs/new',
+  )
+  await tap(button(/^Ali/))
+  typeText(screen.getByLabelText(/^Phone name/), 'Oppo A57')
+  await tap(button('Screen'))
+  await tap(button(/^IMEI, things left/))
+  await tap(button('Charger'))
+  await tap(screen.getByText("Shop's technician"))
+  await tap(button(/^Save and print/))
+  await tap(screen.getByText('Sell'))
+  expect(screen.queryByLabelText(/^Phone name/)).toBeNull()
+  await tap(button('Back'))
+  screen.getByRole('button', { name: 'Charger', pressed: true })
+  await tap(button(/^Save and print/))
+  const [first, second] = writes(requests)
+  expect(second).toMatchObject({
+    body: { party_id: 'ali', device_desc: 'Oppo A57', fault_codes: ['screen'] },
+  })
+  expect(second!.headers['idempotency-key']).toBe(first!.headers['idempotency-key'])
 })
 
 test('when the sending to the lab fails, Save repeats only the sending', async () => {
