@@ -102,6 +102,25 @@ test('of the bill for the shop’s own phone it is told what raises no cost', as
   expect(screen.getAllByTestId('repair-bill').at(-1)!.textContent).not.toContain('of it')
 })
 
+test.each([
+  { books: { qty: 0, fitted: 1 }, isAsked: true },
+  { books: { qty: 1, fitted: 1 }, isAsked: false },
+])(
+  'before the shop’s own phone is back on the shelf, the purchase of its part is asked for: $isAsked',
+  async ({ books, isAsked }) => {
+    const parts = [{ description: 'Battery', accessory_id: 'battery', qty: 1, unit_price: 900 }]
+    const items = [
+      aRecord(ItemRow, { id: 'battery', ...books }),
+      aRecord(ItemRow, { id: 'cable', fitted: 2 }),
+    ]
+    await openJob({ parts, party_id: null }, { 'GET /accessories': items })
+    await tap(button('Back from repair'))
+    expect(document.body.textContent!.includes('Not in your stock: Battery. Enter the purchase')).toBe(
+      isAsked,
+    )
+  },
+)
+
 test('a form that stood open overnight still promises the phone for tomorrow', async () => {
   mockServer()
   await openScreen(<NewRepairPage />)

@@ -9,11 +9,13 @@ import {
   BottomSheet,
   Form,
   IgnoreEarlyTaps,
+  Notice,
   NumberField,
   SaveButton,
   Text,
   useOwnerPin,
 } from '../../foundation/kit/index.ts'
+import { withValues } from '../../foundation/text/translator.ts'
 import {
   AmountToCollect,
   OverpaidNotices,
@@ -73,6 +75,7 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
             <TotalAndAdvance repair={repair} total={repair.total} />
             {isOwnPhone ? <UncostedAmountNote repair={repair} /> : <AmountToCollect amount={unpaid} />}
           </div>
+          {isOwnPhone && <MissingPurchaseNotice parts={repair.parts} />}
           {!isOwnPhone && (
             <AmountField
               label="counter.takeNow"
@@ -108,4 +111,18 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
       </IgnoreEarlyTaps>
     </BottomSheet>
   )
+}
+
+/**
+ * Asks for the purchase of parts that are built into the shop's own phone, but not in the books. A purchase that is entered later
+ * doesn't raise the phone's cost.
+ */
+function MissingPurchaseNotice({ parts }: Pick<RepairJob, 'parts'>) {
+  const { data: items = [] } = useShopQuery('/api/v1/accessories')
+  const missingParts = parts.filter(({ accessory_id }) =>
+    items.some(({ id, qty, fitted }) => id === accessory_id && qty < fitted),
+  )
+  if (!missingParts.length) return null
+  const names = missingParts.map(({ description }) => description).join(', ')
+  return <Notice title={withValues('repair.buyPartFirst', { part: names })} />
 }
