@@ -68,7 +68,7 @@ async function listRepairBlockers(tx: Transaction, shop: string, repair: Repair)
         select from settlement
         where shop_id = ${shop} and ${repair.id} in (debit_id, credit_id) and payment.id in (debit_id, credit_id)
       )
-      or not is_lending and due_paisa > 0 and ${repair.status !== 'returned_unrepaired'} and exists (
+      or not is_lending and due_paisa > 0 and ${repair.advance_paisa > 0 && repair.status !== 'returned_unrepaired'} and exists (
         select from repair_log where shop_id = ${shop} and job_id = ${repair.id} and to_status in ('delivered', 'returned_unrepaired')
       )
     )`)

@@ -966,6 +966,10 @@ test('an advance that was paid back does not leave the drawer again when the giv
   // Money that he has for something else holds no job of his.
   await pay(zain, 'out', 5_000)
   await expectOk((await take({ advance: 500 })).post('cancel', { reason: 'Twice' }))
+  const withoutAdvance = await take()
+  await withoutAdvance.become('returned_unrepaired')
+  await expectOk(withoutAdvance.post('reopen', { reason: 'He left it here' }))
+  await expectOk(withoutAdvance.post('cancel', { reason: 'Twice' }))
   await checkBooks(id)
 })
 
