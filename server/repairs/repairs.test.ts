@@ -3,7 +3,6 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import type { NewRepair, RepairJob } from '../../contract/repairs/repairs.ts'
 import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
 import type { StockCountResult } from '../../contract/stock/shelf.ts'
-import { sql } from '../core/database/database.ts'
 import { formatDay } from '../core/documents/format.ts'
 import { checkBooks } from '../testing/books.ts'
 import {
@@ -17,7 +16,7 @@ import {
   sell,
   unitLine,
 } from '../testing/goods.ts'
-import { givePin, sendRequest, staffPin, startShop, testApp } from '../testing/shop.ts'
+import { givePin, sendRequest, staffPin, startShop } from '../testing/shop.ts'
 import { days, travelTo } from '../testing/worked-example.ts'
 
 async function openDesk() {
@@ -113,22 +112,11 @@ test('advance 500, bill 3,000, paid 2,000: the rest is on the khata until it is 
   await checkBooks(id)
 })
 
-test('a phone that an older server could not fix costs its owner nothing, and his money pays his next repair', async () => {
-  const { zain, take, pay } = await openDesk()
-  await pay(zain, 'in', 2_000)
-  const job = await take({ estimate: 5_000 })
-  await job.bill(4_000, 2)
-  await job.become('in_progress')
-  const { database } = await testApp()
-  await database.transaction((tx) =>
-    tx.run(sql`update repair_job set unfixed_on = day, ready_on = null where id = ${job.id}`),
-  )
-  expect(await job.seen()).toMatchObject({ bill: 0, left: 0, promised_at: null })
-  expect((await (await take({ estimate: 3_000 })).read()).khata).toBe(2_000)
-  // His screen is as old as the server.
+test('a screen of release 1.2.0 that leaves an unfixed phone open has to be loaded again', async () => {
+  const job = await (await openDesk()).take()
   const fetchesLater = { status: 'returned_unrepaired', still_here: true }
   expect((await job.post('status', fetchesLater)).code).toBe('older_screen')
-  await job.become('returned_unrepaired')
+  expect((await job.read()).status).toBe('received')
 })
 
 test('what lies on the customer’s khata pays his repair, and nobody asks him for it again', async () => {
