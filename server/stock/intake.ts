@@ -80,10 +80,9 @@ export async function receiveUnits(
 
   const units = preparedUnits.map((newUnit, index) => {
     const { label, existingUnit } = newUnit
-    const roundBeforeEdit = roundsBeforeEdit.find(({ device_id }) => device_id === existingUnit?.id)
     const changes = {
-      ...computeStateOnArrival(newUnit, barcodes[index]!, source, roundBeforeEdit),
-      verification_status: computeIdCheckStatusOnArrival(newUnit, roundBeforeEdit, flaggedNumbers),
+      ...computeStateOnArrival(newUnit, barcodes[index]!, source),
+      verification_status: computeIdCheckStatusOnArrival(newUnit, flaggedNumbers),
       came_in_at: arrivedAt.toISOString(),
     }
     const unit: Unit = existingUnit ?? {
@@ -96,7 +95,7 @@ export async function receiveUnits(
       status: 'removed',
       times_bought: 0,
     }
-    return { ...newUnit, roundBeforeEdit, unit, changes }
+    return { ...newUnit, unit, changes }
   })
 
   await createUnitRecords(
@@ -147,10 +146,9 @@ const barcodeEventSeq = 1
 
 /** Returns the unit's details, prices and origin as they are after its arrival. */
 function computeStateOnArrival(
-  { device, existingUnit, status, cost_paisa, asking_paisa }: PreparedUnit,
+  { device, existingUnit, roundBeforeEdit, status, cost_paisa, asking_paisa }: PreparedUnit,
   barcode: string,
   source: Source,
-  roundBeforeEdit: RoundBeforeEdit | undefined,
 ) {
   return {
     ...device,
@@ -183,6 +181,8 @@ type PreparedUnit = NewUnit & {
   device: ReturnType<typeof cleanDetails>
   label: string
   existingUnit: Unit | undefined
+  /** Only if the unit was already on the edited purchase, perhaps with a wrong IMEI. */
+  roundBeforeEdit: RoundBeforeEdit | undefined
 }
 
 /** Checks the arriving units. Returns each with its cleaned details and its earlier record in this shop. */
@@ -237,11 +237,12 @@ async function prepareUnits(
     )?.unit
     // If an edit corrects the IMEI of a phone that the shop had before this purchase, another phone was bought. It gets a barcode of
     // its own, because older bills show the phone with the old IMEI.
-    const editedUnits = existingUnits.filter(({ unit }) =>
-      roundsBeforeEdit.some(({ device_id }) => device_id === unit.id),
+    const roundBeforeEdit = roundsBeforeEdit.find(({ device_id }) =>
+      existingUnit
+        ? device_id === existingUnit.id
+        : existingUnits.some(({ unit }) => unit.id === device_id && unit.barcode === device.barcode),
     )
-    if (!existingUnit && editedUnits.some(({ unit }) => unit.barcode === device.barcode))
-      device.barcode = null
+    if (roundBeforeEdit && !existingUnit) device.barcode = null
     // Don't check the numbers of units that come from another branch, because that branch has checked them already.
     if (!isFromBranch) checkUnitNumbers(device, label, existingUnit)
     const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'
@@ -269,7 +270,7 @@ async function prepareUnits(
       if (seenIdentifiers.has(identifier)) throw new Refusal('unit_twice', refusalValues)
       seenIdentifiers.add(identifier)
     }
-    return { ...newUnits[index]!, device, label, existingUnit }
+    return { ...newUnits[index]!, device, label, existingUnit, roundBeforeEdit }
   })
 }
 
@@ -357,8 +358,7 @@ interface RoundBeforeEdit {
 
 /** The ID check of an edited purchase keeps its status, unless the edit has changed whether a check is needed. */
 function computeIdCheckStatusOnArrival(
-  { device, existingUnit, verification_status }: PreparedUnit,
-  roundBeforeEdit: RoundBeforeEdit | undefined,
+  { device, existingUnit, roundBeforeEdit, verification_status }: PreparedUnit,
   flaggedNumbers: string[],
 ): VerificationStatus {
   const isFlagged =
@@ -387,16 +387,20 @@ async function moveRecordsOfEditedRounds(
   const movedRounds = []
   for (const { unit, changes, roundBeforeEdit, accessories } of units) {
     if (!roundBeforeEdit) continue
-    const fromRound = { shop_id: shop, device_id: unit.id, round: roundBeforeEdit.round }
-    movedRounds.push({ ...fromRound, to_round: changes.round })
+    const { device_id, round } = roundBeforeEdit
+    const fromRound = { shop_id: shop, device_id, round }
+    movedRounds.push({ ...fromRound, to_device_id: unit.id, to_round: changes.round })
     if (!accessories.length)
-      await tx.run(
-        sql`update device_accessory set round = ${changes.round} where ${matchesRoundSql(fromRound)}`,
-      )
+      await tx.run(sql`
+        update device_accessory set device_id = ${unit.id}, round = ${changes.round} where ${matchesRoundSql(fromRound)}`)
   }
   if (!movedRounds.length) return
   await moveIdChecks(tx, movedRounds)
-  await moveHomeRounds(tx, movedRounds)
+  // If another phone was bought, the branches' records still belong to the old one.
+  await moveHomeRounds(
+    tx,
+    movedRounds.filter(({ device_id, to_device_id }) => device_id === to_device_id),
+  )
 }
 
 /** Lists the rounds of the units on the old version of an edited purchase, which is reversed already. */

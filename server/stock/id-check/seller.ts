@@ -10,16 +10,20 @@ export const needsIdCheck = (kind: Purchase['kind'], condition: Unit['condition'
   !(kind === 'supplier' && condition === 'box_pack')
 
 /**
- * Moves ID checks to the rounds that their units have after their purchase was edited. Their events and the records of skipped
- * checks move with them.
+ * Moves ID checks to the rounds that their units have after their purchase was edited. The records of skipped checks move with
+ * them, and so do the events, unless the edit has shown that another phone was bought: it has a history of its own.
  */
-export async function moveIdChecks(tx: Transaction, movedRounds: (Round & { to_round: number })[]) {
+export async function moveIdChecks(
+  tx: Transaction,
+  movedRounds: (Round & { to_device_id: string; to_round: number })[],
+) {
   for (const table of ['id_check', 'id_check_skip', 'device_event'])
     await tx.run(sql`
-      update ${rawSql(table)} moving set round = to_round
-      from jsonb_to_recordset(${JSON.stringify(movedRounds)}::jsonb) as moved (shop_id uuid, device_id uuid, round int, to_round int)
+      update ${rawSql(table)} moving set device_id = to_device_id, round = to_round
+      from jsonb_to_recordset(${JSON.stringify(movedRounds)}::jsonb)
+        as moved (shop_id uuid, device_id uuid, round int, to_device_id uuid, to_round int)
       where (moving.shop_id, moving.device_id, moving.round) = (moved.shop_id, moved.device_id, moved.round)
-        ${table === 'device_event' ? sql`and type = 'verified'` : emptySql}`)
+        ${table === 'device_event' ? sql`and type = 'verified' and moved.device_id = to_device_id` : emptySql}`)
 }
 
 /**
