@@ -1,6 +1,5 @@
 import './foundation/look/theme.css'
 import { importWithRetry, isImportError } from './foundation/connection/importWithRetry.ts'
-import { deleteFromIndexedDb } from './foundation/connection/indexedDb.ts'
 import { prefetch } from './foundation/connection/queries.ts'
 import { cachePersister } from './foundation/connection/queryCache.ts'
 import { autoRefreshMe } from './foundation/connection/refreshMe.ts'
@@ -36,8 +35,6 @@ const downloads = Promise.all([
 ])
 if (isSignedIn) void prefetch('/api/v1/shops/current')
 autoRefreshMe()
-// Up to release 1.2.0, photos of identity cards were kept on this device.
-deleteFromIndexedDb('check-photos')
 downloads.then(
   ([{ renderApp }]) => renderApp(),
   (error) => {

@@ -203,12 +203,7 @@ useSession.subscribe(({ me, activeShopId }, previousSession) => {
 /** Deletes the drafts of other users, and those that are older than half an hour. */
 function cleanUpDrafts() {
   const isDraftOfOtherUser = (key: string) => key.startsWith('draft:') && !key.startsWith(userDraftPrefix())
-  removeStored((key) => {
-    // Up to release 1.2.0, the list of old stock was stored in the tab's session storage.
-    if (key.endsWith('/opening-stock/opening.devices') && !readTextFromLocalStorage(key))
-      writeToLocalStorage(key, readStored(key))
-    return isDraftOfOtherUser(key) || (key.startsWith('draft:') && !isDraftFresh(key))
-  })
+  removeStored((key) => isDraftOfOtherUser(key) || (key.startsWith('draft:') && !isDraftFresh(key)))
   removeStored(isDraftOfOtherUser, 'localStorage')
 }
 

@@ -31,9 +31,6 @@ export function writeToIndexedDb(listKey: string, entries: [id: string, value: u
   })
 }
 
-export const deleteFromIndexedDb = (listKey: string) =>
-  scheduleChange((objectStore) => objectStore.delete(listKeyRange(listKey)))
-
 type Change = (objectStore: IDBObjectStore) => void
 
 const pendingChanges: Change[] = []

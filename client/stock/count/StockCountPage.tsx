@@ -31,21 +31,13 @@ export function StockCountPage() {
   return <StockCount key={activeShopId} shopId={activeShopId} />
 }
 
-/** Returns the codes of an unfinished count that release 1.2.0 has saved on the device. */
-const readCountOfRelease120 = (shopId: string) =>
-  readFromLocalStorage<{ scans: [code: string, at: number, isRemoved?: 1][] }>(
-    `veltora.stockCount.${shopId}`,
-  )?.scans.flatMap(({ 0: code, 2: isRemoved }) => (isRemoved ? [] : (code ?? [])))
-
 function StockCount({ shopId }: { shopId: string }) {
   const { pick } = useUiLanguage()
   // The printed list for counting contains only units, so don't offer it to a shop that has none.
   const hasUnits = Boolean(useStockStatusQuery().data?.units.on_hand)
   // The codes in the order in which they were scanned. They stay on this device until the count is cleared.
   const storageKey = `veltora.countedCodes.${shopId}`
-  const [codes, setCodes] = useState(
-    () => readFromLocalStorage<string[]>(storageKey) ?? readCountOfRelease120(shopId) ?? [],
-  )
+  const [codes, setCodes] = useState(() => readFromLocalStorage<string[]>(storageKey) ?? [])
   useEffect(() => void writeToLocalStorage(storageKey, codes), [storageKey, codes])
   const [typedCode, setTypedCode] = useState('')
   const [result, setResult] = useState<StockCountResult>()

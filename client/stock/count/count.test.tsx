@@ -57,24 +57,6 @@ test('a count goes on where it was left, and only who asks for it clears it', as
   expect(scanned()).toBe('0')
 })
 
-test('a count that was begun in release 1.2.0 goes on', async () => {
-  mockServer({})
-  const scans = [
-    ['SAME', 1],
-    ['GONE', 2, 1],
-    ['SAME', 3],
-    ['OTHER', 4],
-  ]
-  const key = `veltora.stockCount.${useSession.getState().activeShopId}`
-  const countOfRelease120 = JSON.stringify({ begun: 1, scans })
-  localStorage.setItem(key, countOfRelease120)
-  await openScreen(<StockCountPage />)
-  expect(screen.getByTestId('count-scanned').textContent).toBe('3')
-  expect(localStorage.getItem(key), 'a shop that goes back to that release can read it').toBe(
-    countOfRelease120,
-  )
-})
-
 test('an item that differs leads to its page; parts on the bills of open repairs are not missing', async () => {
   const item = (name: string, scanned: number, qty: number, fitted = 0) => ({
     ...{ id: name, name, sku: name, scanned, qty, fitted },

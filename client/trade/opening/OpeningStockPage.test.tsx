@@ -9,12 +9,12 @@ import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { OpeningStockPage } from './OpeningStockPage.tsx'
 
 /** Signs in somebody who has typed these phones and not saved them yet. */
-function typeOldStock(imeis: string[], storage = localStorage) {
+function typeOldStock(imeis: string[]) {
   signIn()
   const { me, activeShopId } = useSession.getState()
   const lines = imeis.map((imei) => ({ ...blankDeviceLine(imei), cost: '41500' }))
   const key = `draft:${me!.user.id}/${activeShopId}/opening-stock/opening.devices`
-  storage.setItem(key, JSON.stringify(lines))
+  localStorage.setItem(key, JSON.stringify(lines))
   return lines
 }
 const shownImeis = () => screen.queryAllByText(/^(\d)\1\1$/).map((imei) => imei.textContent)
@@ -89,11 +89,4 @@ test('what was typed is there after the tab was closed, until somebody else sign
   screen.getByText(/typed and not saved: 1/)
   signIn({ id: 'ali' })
   expect(Object.keys(localStorage).filter((key) => key.startsWith('draft:'))).toEqual([])
-})
-
-test('what was typed under release 1.2.0 is still there', async () => {
-  typeOldStock(['111'], sessionStorage)
-  mockServer({})
-  await openScreen(<OpeningStockPage />)
-  expect(shownImeis()).toEqual(['111'])
 })
