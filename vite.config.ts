@@ -5,6 +5,8 @@ import react from '@vitejs/plugin-react'
 import { defineConfig, normalizePath, type Plugin } from 'vite'
 import { textsPlugin } from './scripts/texts-plugin.ts'
 
+const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
+
 /** Screens take only types and plain values from `contract`: its schemas would cost every phone 60 KB. */
 const noSchemas: Plugin = {
   name: 'no-schemas',
@@ -87,6 +89,8 @@ function noticeOf(folder: string): string {
 export default defineConfig({
   root: 'client',
   plugins: [react(), tailwind(), textsPlugin(), noSchemas, forTheseBrowsers, namedInPage, notices],
+  // Pages send their release with each request (`client/foundation/connection/newRelease.ts`).
+  define: { 'import.meta.env.VITE_RELEASE': JSON.stringify(version) },
   build: {
     outDir: '../dist',
     emptyOutDir: true,

@@ -8,7 +8,7 @@ import { queryCache } from './foundation/connection/queryCache.ts'
 import { useSession } from './foundation/connection/session.ts'
 import { Screens } from './routes.tsx'
 import { aRecord } from './testing/blank.ts'
-import { mockServer, signIn } from './testing/server.ts'
+import { mockServer, refusal, signIn } from './testing/server.ts'
 
 let goBack: () => void
 function Address() {
@@ -87,6 +87,14 @@ test('a page that can’t show what a newer server answers offers to load the ne
   })
   open('/b/7')
   await screen.findByText('Load the new version')
+})
+
+test('a page that the server refuses as older offers to load the new version, also if it shows saved answers', async () => {
+  onTestFinished(() => useIsAppOutdated.setState(false))
+  mockServer({ 'GET /reports/dashboard': refusal(409, 'older_screen') })
+  signIn()
+  open('/')
+  await screen.findByRole('button', { name: /^There is a new version/ })
 })
 
 test('signing out leads to the sign-in at once, and the back button does not lead in again', async () => {

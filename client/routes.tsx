@@ -3,6 +3,7 @@ import { Navigate, Outlet, type RouteObject, useLocation, useRoutes } from 'reac
 import { useFocusRestoration } from './focusRestoration.ts'
 import { useHasGoods } from './foundation/connection/reads.ts'
 import { useSession } from './foundation/connection/session.ts'
+import { NewReleaseBar } from './foundation/shell/NewReleaseBar.tsx'
 import { lazyPage, PageSpinner, preloadApp } from './lazyPage.tsx'
 import {
   controlScreens,
@@ -60,7 +61,12 @@ const routeTable: RouteObject[] = [
 export function Screens() {
   useScrollRestoration()
   useFocusRestoration()
-  return useRoutes(routeTable)
+  return (
+    <>
+      <NewReleaseBar />
+      {useRoutes(routeTable)}
+    </>
+  )
 }
 
 /** Protects the pages that need a signed-in user. Signing out, even in another tab, leaves them immediately. */

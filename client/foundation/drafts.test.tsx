@@ -59,6 +59,28 @@ test.each([
   expect(field().value).toBe(opensWith)
 })
 
+test('what was typed on a page that stayed open over night is there in the new release, but an edit is loaded anew', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const tab = openTab(['/sale/new'])
+  fill('one phone')
+  const openReplacedBill = (initialValue: string) =>
+    renderHook(() => drafts.useDraftState('sale.replaces', initialValue)).result.current[0]
+  openReplacedBill('bill 7')
+  expect(openReplacedBill('loaded anew')).toBe('bill 7')
+  vi.setSystemTime(Date.now() + 9 * 3_600_000)
+  cleanup()
+  drafts.takeOverDrafts()
+  openTab([tab.entry()])
+  expect(field().value).toBe('one phone')
+  expect(openReplacedBill('loaded anew')).toBe('loaded anew')
+  // The half hour begins again, but only once.
+  vi.setSystemTime(Date.now() + 31 * 60_000)
+  cleanup()
+  drafts.takeOverDrafts()
+  openTab([tab.entry()])
+  expect(field().value).toBe('empty')
+})
+
 test('a draft is there for its own user alone, and gone once another one has signed in', () => {
   const stored = () => Object.keys(sessionStorage).filter((key) => key.startsWith('draft:'))
   signIn({ id: 'bilal' })

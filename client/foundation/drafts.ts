@@ -9,6 +9,7 @@ import {
   readTextFromLocalStorage,
   writeToLocalStorage,
 } from './connection/localStorage.ts'
+import { release } from './connection/newRelease.ts'
 import { useSession } from './connection/session.ts'
 
 /*
@@ -208,6 +209,22 @@ function cleanUpDrafts() {
 }
 
 /**
+ * Takes over the drafts of a page of another release. That page may have been open over night, so its drafts last for another half
+ * hour. The edit of a saved bill is loaded anew, because its fields may have another meaning now: up to release 1.3.0, an edited
+ * bill could be paid in part by every method.
+ */
+export function takeOverDrafts() {
+  const releaseKey = 'veltora.draftRelease'
+  if (readStored(releaseKey) === release) return
+  writeStored(releaseKey, release)
+  const now = Date.now()
+  removeStored((key) => {
+    if (key.startsWith('draft:')) writeStored(lastChangeKey(key), now)
+    return key.endsWith('.replaces')
+  })
+}
+
+/**
  * A list that somebody types between customers, sometimes for days. It stays on this device until he empties it or somebody else
  * signs in. All tabs share it, and it can also be changed after the page was left.
  */
@@ -273,3 +290,6 @@ function removeStored(
     // Ignore the error: without storage there are no drafts.
   }
 }
+
+// Do this while the file is loaded: the first change of the session already deletes old drafts.
+takeOverDrafts()

@@ -1,10 +1,5 @@
 /** Refusals for saved sales: their customer, their installments, the tax authority. */
 export const billRefusals = {
-  older_screen: {
-    status: 409,
-    en: 'There is a new version, in which this works otherwise. Reload the page and look at it again: what you typed stays.',
-    ur: 'نیا ورژن آ گیا ہے، جس میں یہ کام الگ طرح ہوتا ہے۔ صفحہ دوبارہ کھولیں اور پھر دیکھ لیں: جو آپ نے لکھا وہ رہے گا۔',
-  },
   same_customer: {
     status: 422,
     en: 'This bill is on {{name}} already. Choose another customer.',

@@ -11,6 +11,11 @@ export const requestRefusals = {
     en: 'Your role may not do this. Ask the owner.',
     ur: 'آپ کو اس کام کی اجازت نہیں۔ مالک سے کہیں۔',
   },
+  older_screen: {
+    status: 409,
+    en: 'There is a new version. Open it to go on: a bill that you have begun stays.',
+    ur: 'نیا ورژن آ گیا ہے۔ آگے بڑھنے کے لیے اسے کھولیں: شروع کیا ہوا بل ویسے ہی رہے گا۔',
+  },
   no_shop: { status: 403, en: 'Choose a shop first.', ur: 'پہلے دکان چنیں۔' },
   too_many_requests: {
     status: 429,

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import type { SignInAnswer } from '../../contract/users/users.ts'
+import { version } from '../../server/core/environment.ts'
 import type { ServerUsage } from './watched-server.ts'
 
 export const password = 'benchmark'
@@ -30,7 +31,7 @@ export async function startShop(settings: Record<string, string>, phone = ownerP
   server.stdout!.pipe(process.stdout)
   const address = `http://127.0.0.1:${port}`
 
-  const headers: Record<string, string> = { 'x-device-key': 'counter of the demo shop' }
+  const headers: Record<string, string> = { 'x-device-key': 'counter of the demo shop', 'x-release': version }
   /** Sends a request. With a body, it is a write, and has an idempotency key like the writes of screens. */
   async function ask(path: string, body?: object) {
     const writeOptions = { method: 'POST', headers: { ...headers, 'idempotency-key': randomUUID() } }

@@ -4,6 +4,7 @@ import type { SettingsChanges } from '../../contract/settings/changes.ts'
 import type { SignupRequest } from '../../contract/users/signing-in.ts'
 import type { StaffRequest } from '../../contract/users/staff.ts'
 import type { AuthTokens, Me, Role, SignInAnswer } from '../../contract/users/users.ts'
+import { version } from '../../server/core/environment.ts'
 import { saveProvider } from '../../server/users/providers.ts'
 import { hashCredential } from '../../server/users/secrets.ts'
 
@@ -117,7 +118,7 @@ export async function signIn(
     const answer = await app.inject({
       method,
       url: `/api/v1${url}`,
-      headers: { 'x-device-key': `counter of the demo shop`, ...headers },
+      headers: { 'x-device-key': 'counter of the demo shop', 'x-release': version, ...headers },
       ...(requestBody && { payload: requestBody }),
     })
     if (answer.statusCode >= 400) throw new Error(`${method} ${url} was refused: ${answer.body}`)

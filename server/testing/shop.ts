@@ -14,7 +14,7 @@ import { buildApp } from '../app.ts'
 import { type Database, sql, type Transaction, wrapPool } from '../core/database/database.ts'
 import { migrate } from '../core/database/migrations.ts'
 import { openDatabase } from '../core/database/open-database.ts'
-import { readEnvironment } from '../core/environment.ts'
+import { readEnvironment, version } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { createBusiness, createShop } from '../users/businesses.ts'
 import { saveProvider } from '../users/providers.ts'
@@ -236,6 +236,7 @@ function createTestUser(shop: string, id: string, token: string): TestUser {
         authorization: `Bearer ${token}`,
         'x-shop-id': shop,
         'x-device-key': 'a test device of some length',
+        'x-release': version,
         ...headers,
       },
       ...(body === undefined ? {} : { payload: body as object }),
@@ -275,6 +276,7 @@ export async function sendRequest(
     remoteAddress: options.address ?? '127.0.0.1',
     headers: {
       'x-device-key': options.device ?? 'a test device of some length',
+      'x-release': version,
       ...(options.token && { authorization: `Bearer ${options.token}` }),
       ...(options.shop && { 'x-shop-id': options.shop }),
     },

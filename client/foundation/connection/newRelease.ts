@@ -1,5 +1,8 @@
 import { create } from 'zustand'
 
+/** The release of this page. The server refuses the requests of a page from another release, except what has waited on the device. */
+export const release: string = import.meta.env.VITE_RELEASE ?? ''
+
 /** True if the server has a newer release. Parts of this page may then no longer work. */
 export const useIsAppOutdated = create(() => false)
 

@@ -3,6 +3,7 @@ import type { RefusalBody, RefusalCode } from '../../../contract/refusals.ts'
 import type { AuthTokens } from '../../../contract/users/users.ts'
 import { apiBase } from './apiBase.ts'
 import { deviceKey } from './keys.ts'
+import { release, useIsAppOutdated } from './newRelease.ts'
 import { isOnline, setOnline } from './online.ts'
 import { pendingWrites, syncWithOtherTabs, useSession } from './session.ts'
 
@@ -77,7 +78,11 @@ export async function rawRequest<Answer>(
   sendsToken = true,
   options: Omit<RequestOptions, 'auth'> = {},
 ): Promise<Answer> {
-  const headers: Record<string, string> = { Accept: 'application/json', 'X-Device-Key': deviceKey() }
+  const headers: Record<string, string> = {
+    Accept: 'application/json',
+    'X-Device-Key': deviceKey(),
+    'X-Release': release,
+  }
   if (body !== undefined) headers['Content-Type'] = 'application/json'
   if (sendsToken) Object.assign(headers, authHeaders(options.shopId))
   if (options.idempotencyKey) headers['Idempotency-Key'] = options.idempotencyKey
@@ -349,6 +354,7 @@ function createApiError(
   fallback?: FallbackError,
 ): ApiError {
   const refusal = (answer as { error?: RefusalBody } | undefined)?.error
+  if (refusal?.code === 'older_screen') useIsAppOutdated.setState(true)
   // Check for the message, because a proxy's answer may also have a field `error`.
   if (refusal?.message_en)
     return new ApiError(status, refusal.code, refusal.message_en, refusal.message_ur, refusal.details)

@@ -1056,15 +1056,6 @@ test('a bill that somebody else has changed meanwhile is not overwritten, and wh
   expect(values('Reason'), 'a reload opens the bill as it is now').toEqual([''])
 })
 
-test('an edit that was begun under release 1.2.0 is loaded anew: otherwise it would book money that the customer never paid', async () => {
-  mockServer({ 'GET /sales/:id': savedSale, 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty() })
-  const replaces = { id: 'old', no: 'INV-000007', bill_token: 'seen', loaded: {} }
-  presetDrafts('sale.', { lines: [saleLineOf(aUnit())], party: aParty(), replaces })
-  await open('?replace=old')
-  await screen.findByText(/^Editing bill/)
-  expect(values('Paid now (if any)')).toEqual(['20,000'])
-})
-
 const online = { method: 'online', bank: 'HBL', reference: 'TID 9' } as const
 const abroad = {
   method: 'remittance',

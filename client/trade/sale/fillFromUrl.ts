@@ -23,11 +23,9 @@ export function useFillFromUrl(
 ) {
   const [params] = useSearchParams()
   const mayEdit = useIsOwnerOrManager()
-  const [unloadedSaleId, setUnloadedSaleId] = useState(() => {
-    const id = mayEdit ? params.get('replace') : null
-    // Load an edit anew that was begun under release 1.2.0: its draft doesn't say what the customer's money has paid.
-    return draft.replaces?.paidOnKhata === undefined ? id : null
-  })
+  const [unloadedSaleId, setUnloadedSaleId] = useState(() =>
+    mayEdit && !draft.replaces ? params.get('replace') : null,
+  )
   const loadMutation = useMutation({
     mutationFn: loadSaleForEdit,
     onSuccess(loadedDraft) {

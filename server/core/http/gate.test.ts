@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { startShop } from '../../testing/shop.ts'
+import { expectOk } from '../../testing/goods.ts'
+import { startShop, testApp } from '../../testing/shop.ts'
 
 test('what the database and printers cannot take is left out of every text', async () => {
   const { owner } = await startShop()
@@ -53,4 +54,31 @@ test.each([{}, { 'idempotency-key': 'a key' }])('a body nested without end is re
   // The second takes no body, so nothing but its key looks into it.
   for (const path of ['/payments', `/payments/settle/${crypto.randomUUID()}`])
     expect([400, 404]).toContain((await owner.post(path, body, headers)).status)
+})
+
+test.each([
+  { page: 'release 1.3.0, which names no release,', release: {} },
+  { page: 'another release', release: { 'x-release': '1.9.0' } },
+])('a page of $page loads the new one, and loses nothing that was saved or waits', async ({ release }) => {
+  const { id, owner } = await startShop()
+  const { app } = await testApp()
+  const send = async (method: 'GET' | 'POST', path: string, payload?: object, headers = {}) => {
+    const page = { authorization: `Bearer ${owner.token}`, 'x-shop-id': id, 'x-device-key': 'a till' }
+    const url = `/api/v1${path}`
+    const answer = await app.inject({ method, url, payload, headers: { ...page, ...release, ...headers } })
+    return answer.json().error?.code ?? answer.statusCode
+  }
+  const [category] = (await owner.get('/expenses/categories')).body
+  const tea = { category_id: category.id, amount: 50 }
+  expect(await send('GET', '/expenses')).toBe('older_screen')
+  expect(await send('POST', '/expenses', tea)).toBe('older_screen')
+  // Nobody is signed out.
+  expect(await send('GET', '/me')).toBe(200)
+
+  const waited = { 'x-made-at': new Date().toISOString(), 'idempotency-key': 'waited' }
+  expect(await send('POST', '/expenses', tea, waited)).toBe(200)
+  // The old server has saved this one, but its answer was lost.
+  await expectOk(owner.post('/expenses', tea, { 'idempotency-key': 'lost' }))
+  expect(await send('POST', '/expenses', tea, { 'idempotency-key': 'lost' })).toBe(200)
+  expect((await owner.get('/expenses')).body).toHaveLength(2)
 })

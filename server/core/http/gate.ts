@@ -5,6 +5,7 @@ import { file } from '../../../contract/answers.ts'
 import { shopDay } from '../../../contract/days.ts'
 import { logActivity } from '../activity.ts'
 import { type Database, dryRun, sql, type Transaction } from '../database/database.ts'
+import { version } from '../environment.ts'
 import type { FileStore } from '../files.ts'
 import type { CheckMachine } from '../machine.ts'
 import { DeferredAnswer, FileAnswer, sendAnswer, toReceivedAnswer } from './answers.ts'
@@ -181,8 +182,12 @@ async function parseRequest(context: RequestContext, tx: Transaction) {
   const { endpoint, request, upload } = context
   const { contract, route } = endpoint
   const asker = await findAsker(context, tx)
-  const content = readRequestContent(request, contract, upload)
-  return { asker, content, key: route.idempotent && readIdempotencyKey(request, asker.shop, upload) }
+  const key = route.idempotent && readIdempotencyKey(request, asker.shop, upload)
+  // If the old server saved this write and its answer was lost, the page still gets that answer. Otherwise its user would enter the
+  // same again.
+  if (isFromOtherRelease(endpoint, request) && !(key && (await findSavedAnswer(tx, key))))
+    throw new Refusal('older_screen')
+  return { asker, content: readRequestContent(request, contract, upload), key }
 }
 
 /** Parses a request. If it is a repeated one, also finds the answer that the first one got. */
@@ -328,6 +333,17 @@ function readVisitor({ headers, ip, host }: FastifyRequest, credentials: Credent
     ...timestampAndDay(new Date()),
   }
 }
+
+/**
+ * Whether a request comes from a page that another release has drawn. Such a page could show wrong figures, because the fields of
+ * the answers may have changed. Pages send the key of their device and, since release 2.0, the release. What has waited on a device
+ * is accepted from all releases.
+ */
+const isFromOtherRelease = ({ route: { who } }: Endpoint, { headers }: FastifyRequest) =>
+  ['shop', 'provider'].includes(who.needs) &&
+  'x-device-key' in headers &&
+  headers['x-release'] !== version &&
+  !('x-made-at' in headers)
 
 const timestampAndDay = (at: Date) => ({ at, day: shopDay(at) })
 
