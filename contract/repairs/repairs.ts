@@ -87,11 +87,6 @@ export const RepairJob = RepairRow.extend({
    */
   due: money,
   credit: money,
-  /**
-   * The same as `paid`. Only screens of release 1.2.0 read this field: with less, they would say that money is still on the khata
-   * which the customer has already got back.
-   */
-  handed_back: money,
   warranty_days: z.number().nullable(),
   trips: z.array(LabTrip),
   at_lab: LabTrip.nullable(),
@@ -196,8 +191,6 @@ export const repairsApi = {
   'POST /repairs/:id/status': {
     body: z.object({
       status: status.extract(['in_progress', 'waiting_parts', 'repaired', 'returned_unrepaired']),
-      /** Only from screens of release 1.2.0: the phone can't be fixed, and its owner fetches it later. */
-      still_here: z.boolean().optional(),
     }),
   },
   'POST /repairs/:id/deliver': {

@@ -53,10 +53,8 @@ export const AuditOverview = strictObject({
     lending_we_owe_due: count,
     lending_we_owe_amount: money,
   }),
-  /** `sent_back`: only screens of release 1.2.0 read this. */
   purchases: strictObject({
     purchases_net: secret(money),
-    sent_back: secret(money),
     purchases: count,
     phones_bought: count,
   }),

@@ -36,8 +36,6 @@ const paymentFigures = {
   change_pct: z.number().nullable(),
   bills: count,
   at_counter: money,
-  /** The part of `at_counter` that was paid with an old phone. Only screens of release 1.2.0 read this. */
-  exchanged: money,
   cash_bills: count,
   on_credit: money,
   credit_bills: count,

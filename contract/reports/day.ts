@@ -64,13 +64,6 @@ export const DayReport = strictObject({
   profit: secret(money.nullable()),
   /** Newest first. */
   items: z.array(DayItem),
-  /**
-   * Only screens of release 1.2.0 read these: the bills before returns, what was paid with old phones, and expenses that cost no
-   * money.
-   */
-  billed: money,
-  exchanged: money,
-  expenses_in_goods: money,
 })
 export type DayReport = z.output<typeof DayReport>
 

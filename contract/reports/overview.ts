@@ -35,18 +35,9 @@ export const BusinessOverview = strictObject({
     paid: money,
     exchanged: money,
     credit: money,
-    /**
-     * Only screens of release 1.2.0 read these: the bills before returns, and two figures from which a return is subtracted on its
-     * own day, not on the day of its bill.
-     */
-    billed: money,
-    net_sales: secretMoney,
-    profit_on_sales: secretMoney,
   }),
   purchases: strictObject({
     total: secretMoney,
-    /** Only screens of release 1.2.0 read this. */
-    billed: secretMoney,
     count,
     phones: count,
     paid: secretMoney,

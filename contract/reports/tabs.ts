@@ -26,8 +26,6 @@ export const ProfitLoss = strictObject({
   other_income: money,
   net_profit: secret(money),
   tax_collected: money,
-  /** Only screens of release 1.2.0 read this. */
-  tax_returned: money,
   /** Sales tax that the shop paid to the government. */
   tax_paid: money,
   owner_drawing: money,
@@ -41,8 +39,6 @@ export const TopSeller = strictObject({
   qty: count,
   /** What customers paid, including tax. */
   amount: money,
-  /** Only screens of release 1.2.0 read this. */
-  tax: money,
   profit: secret(money.nullable()),
 })
 export type TopSeller = z.output<typeof TopSeller>

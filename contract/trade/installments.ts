@@ -32,8 +32,6 @@ export type InstallmentRow = z.output<typeof InstallmentRow>
 export const InstallmentPlan = InstallmentRow.extend({
   party_id: z.string(),
   party_phone: textOrNull,
-  /** The same as `remaining`. Only screens of release 1.2.0 read it. */
-  khata: money,
   invoice_id: z.string(),
   total: money,
   /** Includes the down payment (`advance`). Refunds are subtracted. */

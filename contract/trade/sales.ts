@@ -161,8 +161,6 @@ export const Sale = SaleRow.extend({
   paid_for_rest: money,
   /** What was paid with the sale for goods that came back. For money from abroad, the edit form needs the whole amount. */
   paid_for_returned: money,
-  /** What the customer's money on his khata has paid, for example an advance. Only screens of release 1.2.0 read it. */
-  paid_from_khata: money,
   due_date: date.nullable(),
   /** The part of `balance_due` that the customer's free money pays. The printed bill asks only for the rest. */
   held: money,

@@ -59,9 +59,8 @@ async function changeRepair(
 async function changeStatus(
   tx: Transaction,
   asker: Asker,
-  { id, status, still_here }: RequestTo<'POST /repairs/:id/status'>,
+  { id, status }: RequestTo<'POST /repairs/:id/status'>,
 ) {
-  if (still_here) throw new Refusal('older_screen')
   const repair = await readOpenRepair(tx, asker.shop, id)
   if (status === 'repaired') {
     refuseIfAtLab(repair)

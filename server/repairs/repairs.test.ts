@@ -112,13 +112,6 @@ test('advance 500, bill 3,000, paid 2,000: the rest is on the khata until it is 
   await checkBooks(id)
 })
 
-test('a screen of release 1.2.0 that leaves an unfixed phone open has to be loaded again', async () => {
-  const job = await (await openDesk()).take()
-  const fetchesLater = { status: 'returned_unrepaired', still_here: true }
-  expect((await job.post('status', fetchesLater)).code).toBe('older_screen')
-  expect((await job.read()).status).toBe('received')
-})
-
 test('what lies on the customer’s khata pays his repair, and nobody asks him for it again', async () => {
   const { id, owner, zain, cable, take, balanceOf, pay } = await openDesk()
   await pay(zain, 'in', 2_000)
@@ -707,8 +700,7 @@ test('what was paid above the bill is owed to him only as far as he owes nothing
   await expectOk(job.post('deliver'))
   expect(await job.read()).toMatchObject({ paid: 2_000, due: 0, credit: 200 })
   await pay(zain, 'out', 200)
-  // With a smaller `handed_back`, open pages of release 1.2.0 would offer to pay the money out again.
-  expect(await job.read()).toMatchObject({ due: 0, credit: 0, handed_back: 2_000 })
+  expect(await job.read()).toMatchObject({ due: 0, credit: 0, paid: 2_000 })
   expect(await job.seen()).toMatchObject({ bill: 1_500, paid: 2_000, left: 0 })
 })
 

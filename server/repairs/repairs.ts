@@ -105,7 +105,7 @@ const promisedPaisaSql = sql`(
 
 export async function listRepairDetails(tx: Transaction, shopAndDay: ShopAndDay, ids: string[]) {
   const { shop, day } = shopAndDay
-  const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'due' | 'handed_back'>>(sql`
+  const rows = await tx.list<Omit<RepairDetails, 'at_lab' | 'due'>>(sql`
     select ${repairRowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
       fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
       rupees(advance_paisa) as advance, rupees(${totalPaidSql}) as paid, rupees(paid_before_reopening_paisa) as taken_before,
@@ -127,7 +127,6 @@ export async function listRepairDetails(tx: Transaction, shopAndDay: ShopAndDay,
   return rows.map(
     (repair): RepairDetails => ({
       ...repair,
-      handed_back: repair.paid,
       at_lab: repair.trips.find(({ status }) => status === 'at_lab') ?? null,
       due: repairStage(repair.status) === 'given' ? toRupees(leftToPayByRepair.get(repair.id) ?? 0) : 0,
     }),

@@ -151,7 +151,7 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Report
   same('expenses entered', sum(spent.by_user, 'amount'), sum(spent.by_account, 'amount'))
   same('tax paid over', hand.tax_paid, tab.tax_paid, spent.tax_paid, current.tax_paid)
   same('tax', hand.tax, tab.tax_collected, tax.tax_on_invoices, sum(tax.rows, 'tax_amount'))
-  same('tax after returns', hand.tax_net, tax.tax_net_of_returns, plus(tab.tax_collected, -tab.tax_returned))
+  same('tax after returns', hand.tax_net, tax.tax_net_of_returns)
   const jobs = overview.repairs ?? { profit: 0, income: 0, came: 0, delivered: 0 }
   const { income, parts, lab_customer, profit } = repairs.money
   same(
@@ -167,14 +167,10 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Report
   same('repairs given back', repairs.counts.given, jobs.delivered)
 
   await onPaper('/exports/profit-loss', '', [
-    ...amounts({ ...tab, total_expenses: 0, tax_returned: 0 }),
+    ...amounts({ ...tab, total_expenses: 0 }),
     ...amounts(tab.expenses!),
   ])
-  await onPaper(
-    '/exports/day',
-    '',
-    [{ ...day, ...onlyOnOldPages }, day.came_in, day.went_out, day.received].flatMap(amounts),
-  )
+  await onPaper('/exports/day', '', [day, day.came_in, day.went_out, day.received].flatMap(amounts))
   await onPaper('/exports/expenses', '', [
     plus(sum(spent.by_user, 'amount'), -hand.drawings, -hand.tax_paid),
     hand.drawings,
@@ -183,23 +179,14 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Report
   await onPaper(
     '/reports/overview/export',
     '',
-    [
-      overview,
-      { ...overview.sales, ...onlyOnOldPages },
-      { ...overview.purchases, ...onlyOnOldPages },
-      overview.month,
-    ].flatMap(amounts),
+    [overview, overview.sales, overview.purchases, overview.month].flatMap(amounts),
   )
   await onPaper('/shop-audit/report', 'sections=summary', [
     hand.net_profit,
     hand.net_sales,
     ...amounts(audit.money),
   ])
-  await onPaper(
-    '/shop-audit/report',
-    'sections=pnl',
-    [current, pnl.previous].flatMap((statement) => amounts({ ...statement, tax_returned: 0 })),
-  )
+  await onPaper('/shop-audit/report', 'sections=pnl', [current, pnl.previous].flatMap(amounts))
   await onPaper(
     '/shop-audit/report',
     'sections=expenses,tax,repairs',
@@ -208,11 +195,6 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Report
 }
 
 const onScreenOnly = { change_pct: 0, margin_pct: 0, cash_bills: 0, credit_bills: 0, returns: 0 }
-/** Fields that only open pages of release 1.2.0 read. */
-const onlyOnOldPages = {
-  ...{ billed: 0, exchanged: 0, expenses_in_goods: 0, net_sales: 0, profit_on_sales: 0, tax: 0 },
-  tax_returned: 0,
-}
 
 async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
   const [day, overview, audit] = [
@@ -291,13 +273,11 @@ async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
   same('profit on sales', hand.profit_on_sales, audit.profit?.gross_profit)
   same(
     'sales of the products without tax',
-    plus(hand.sales_total, -sum(top, 'tax')),
+    hand.sales_without_tax,
     products.total_revenue,
     sum(products.rows, 'revenue'),
     sum(products.series, 'revenue'),
   )
-  same('net sales beside the bills', hand.net_sales, overview.sales.net_sales)
-  same('profit on sales beside the bills', hand.profit_on_sales, overview.sales.profit_on_sales)
   same('returned from the bills', plus(hand.billed, -hand.sales_total), totals.returned)
   for (const { total, paid, exchanged, credit } of [overview.sales, overview.purchases])
     same('how the bills were settled', total!, plus(paid, exchanged, credit))
@@ -310,13 +290,10 @@ async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
     sum(sellers, 'on_credit'),
   )
   same('paid with bills', hand.paid_with_bills, plus(...amounts(day.received)))
-  same('paid with exchanged phones', hand.exchanged, day.exchanged, totals.exchanged)
   same(
     'from the till to the bills',
     hand.billed,
-    day.billed,
-    overview.sales.billed,
-    plus(...amounts(day.received), day.exchanged, day.udhaar_given),
+    plus(...amounts(day.received), hand.exchanged, day.udhaar_given),
   )
   same(
     'named customers',
@@ -346,12 +323,6 @@ async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
     hand.purchases,
     overview.purchases.total,
     (await read('/shop-audit/rankings', 'metric=suppliers_purchases')).total,
-  )
-  same(
-    'bought, beside what was kept',
-    hand.bought,
-    overview.purchases.billed,
-    plus(audit.purchases.purchases_net, audit.purchases.sent_back),
   )
   same(
     'phones bought',
@@ -386,15 +357,11 @@ async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
     ...[hand.bought, purchases.totals.owed],
     ...settled(overview.purchases),
   ])
-  await onPaper(
-    '/exports/top-sellers',
-    '',
-    top.flatMap((row) => amounts({ ...row, ...onlyOnOldPages })),
-  )
+  await onPaper('/exports/top-sellers', '', top.flatMap(amounts))
   await onPaper(
     '/shop-audit/report',
     'sections=sales,purchases',
-    [totals, purchases.totals].flatMap((all) => amounts({ ...all, ...onScreenOnly, exchanged: 0 })),
+    [totals, purchases.totals].flatMap((all) => amounts({ ...all, ...onScreenOnly })),
   )
   await onPaper('/shop-audit/report', 'sections=products,invoices,staff', [
     products.total_revenue,
@@ -468,17 +435,17 @@ async function proveReasons({ read, same, hand }: ReportComparer) {
   )
   same('udhaar received, by reason', day.udhaar_received, day.came_in.udhaar_back)
   const { totals } = await read('/shop-audit/sales')
-  same('paid at the counter', totals.at_counter, plus(day.came_in.sales, totals.exchanged))
+  same('paid at the counter', totals.at_counter, plus(day.came_in.sales, hand.exchanged))
   const bought = (await read('/shop-audit/purchases')).totals
   same(
     'paid at purchase',
     bought.at_counter,
-    plus(day.went_out.stock, bought.exchanged, hand.paid_to_exchangers),
-    plus(cash.out.stock_now, bought.exchanged, hand.paid_to_exchangers),
+    plus(day.went_out.stock, hand.exchanged, hand.paid_to_exchangers),
+    plus(cash.out.stock_now, hand.exchanged, hand.paid_to_exchangers),
   )
   same(
     'expenses paid',
-    plus(day.expenses, -day.expenses_in_goods),
+    plus(day.expenses, -hand.expenses_in_goods),
     day.went_out.expenses,
     cash.out.expenses ?? 0,
   )

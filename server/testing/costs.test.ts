@@ -376,7 +376,6 @@ async function startShopWithCosts() {
       ledger.cogs!,
       total_expenses,
       purchases.purchases_net!,
-      purchases.sent_back!,
     ],
     gaps: {
       id: [...[...documents, ...otherRecords].map(({ id }) => id), ...ids, model_id],

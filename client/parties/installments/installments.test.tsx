@@ -14,7 +14,6 @@ const plan = aRecord(InstallmentPlan, {
   status: 'active',
   monthly: 5000,
   remaining: 20_000,
-  khata: 20_000,
 })
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
 const openPlan = () =>

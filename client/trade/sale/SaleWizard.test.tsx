@@ -708,7 +708,7 @@ test.each<{
     const requests = mockServer({
       'GET /sales/:id': aRecord(Sale, {
         ...{ party_id: 'ali', payment: null, lines },
-        ...{ paid: 45_000, paid_for_rest: 42_000, paid_from_khata: 3_000, cash_tendered: 50_000 },
+        ...{ paid: 45_000, paid_for_rest: 42_000, cash_tendered: 50_000 },
       }),
       'GET /devices/:id': aUnit(),
       'GET /parties': [aParty({ id: 'sana', name: 'Sana', balance: -800 })],

@@ -70,7 +70,6 @@ export async function readAuditOverview(
       purchases_net: toRupees(
         purchases.billed_paisa - purchaseReturns.amount_paisa + purchaseReturns.cut_paisa,
       ),
-      sent_back: toRupees(purchaseReturns.amount_paisa - purchaseReturns.cut_paisa),
       purchases: purchases.bills,
       phones_bought: purchases.phones,
     },

@@ -98,7 +98,6 @@ test('a return counts on its bill by bill, and on its own day by book', async ()
     money_in: 1_700,
     money_out: 35_600,
     expenses: 150,
-    expenses_in_goods: 150,
     returns_refunded: 35_400,
     returns_kept: 2_000,
     profit: -5_000,

@@ -53,8 +53,6 @@ export async function readDayFigures(
   return {
     phones_sold: sales.phones,
     sales_total: toRupees(sales.total_paisa),
-    billed: toRupees(sales.billed_paisa),
-    exchanged: toRupees(sales.exchanged_paisa),
     money_in: toRupees(moneyFlows.in_paisa),
     came_in: eachInRupees(groupReasons(moneyFlows, 'in')),
     money_out: toRupees(moneyFlows.out_paisa),
@@ -64,7 +62,6 @@ export async function readDayFigures(
     udhaar_given: toRupees(sales.on_credit_paisa),
     udhaar_received: toRupees(moneyFlows.liveAmount('udhaar_received')),
     expenses: toRupees(profit.total_expenses_paisa),
-    expenses_in_goods: toRupees(profit.expenses_in_goods_paisa),
     returns_refunded: toRupees(returns.refund_paisa),
     returns_kept: toRupees(returns.cut_paisa),
     profit: toRupees(profit.net_profit_paisa),

@@ -67,9 +67,6 @@ function calculateProfit(sums: AccountSum[]) {
   const netCredit = (account: string, includedSums = sums): Paisa => 0 - netDebit(account, includedSums)
 
   const expenses = sumExpenses(sums)
-  const expenseSumsWithoutEntry = sums.filter(
-    ({ account, reason }) => reason !== 'expense' && isExpenseAccount(account),
-  )
 
   const netSales: Paisa = netCredit('sales') - netDebit('discounts')
   const grossProfit: Paisa = netSales - netDebit('cogs')
@@ -86,8 +83,6 @@ function calculateProfit(sums: AccountSum[]) {
     /** Amounts by the category's key, the largest first. Includes lost stock, but not what the owner took for himself. */
     expenses: Object.fromEntries(expenses) as Record<string, Paisa>,
     total_expenses_paisa: totalExpenses,
-    /** The part of the expenses that has no entry in the list of expenses: lost stock and free-text purchase lines. */
-    expenses_in_goods_paisa: sumOf(expenseSumsWithoutEntry, (sum) => sum.paisa),
     operating_profit_paisa: operatingProfit,
     repair_income_paisa: netCredit('repair_income'),
     other_income_paisa: netCredit('other_income'),

@@ -64,9 +64,6 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
     show_cost,
     sales: {
       total: toRupees(sales.total_paisa),
-      billed: toRupees(sales.billed_paisa),
-      net_sales: toRupees(profit.net_sales_paisa),
-      profit_on_sales: toRupees(profit.gross_profit_paisa),
       count: sales.bills,
       phones: sales.phones,
       profit: toRupees(await sumProfitOnBills(tx, shop, period)),
@@ -74,7 +71,6 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
     },
     purchases: {
       total: toRupees(purchases.total_paisa),
-      billed: toRupees(purchases.billed_paisa),
       count: purchases.bills,
       phones: purchases.phones,
       ...(await sumPaidAndDue(tx, 'purchase', shop, period)),

@@ -13,7 +13,7 @@ import { eachInRupees, inRupees } from '../figures/rupees.ts'
 
 export const profitLoss = defineRoutes((on) => {
   on.get('/reports/profit-loss', { who: ownerOrManager }, async (tx, asker, query): Promise<ProfitLoss> => {
-    const { expenses_in_goods: _, ...profit } = inRupees(
+    const { tax_returned: _, ...profit } = inRupees(
       await readProfit(tx, asker.shop, readPeriod(asker, query)),
     )
     return { ...profit, sales: profit.net_sales, expenses: eachInRupees(profit.expenses) }

@@ -29,7 +29,6 @@ export const topSellers = defineRoutes((on) => {
 
 interface Goods extends Pick<TopSeller, 'kind' | 'name' | 'qty'> {
   amount_paisa: Paisa
-  tax_paisa: Paisa
   profit_paisa: Paisa
 }
 
@@ -44,8 +43,8 @@ export const modelOrLabelSql = sql`
   case when line.device_id is null then line.label end as label`
 
 const sumColumns = {
-  sale: sql`sum(qty) as qty, sum(net_total_paisa) as amount_paisa, sum(tax_paisa) as tax_paisa, sum(${lineProfitPaisaSql}) as profit_paisa`,
-  purchase: sql`sum(pieces) as qty, sum(landed_cost_paisa) as amount_paisa, 0 as tax_paisa, 0 as profit_paisa`,
+  sale: sql`sum(qty) as qty, sum(net_total_paisa) as amount_paisa, sum(${lineProfitPaisaSql}) as profit_paisa`,
+  purchase: sql`sum(pieces) as qty, sum(landed_cost_paisa) as amount_paisa, 0 as profit_paisa`,
 }
 
 /**
@@ -64,7 +63,7 @@ export async function listTopGoods(
       tx,
       sql`
       select coalesce(model_id::text, label) as key, case when model_id is null then 'item' else 'device' end as kind,
-        coalesce(label, ${modelNameSql}) as name, qty, amount_paisa, tax_paisa, profit_paisa
+        coalesce(label, ${modelNameSql}) as name, qty, amount_paisa, profit_paisa
       from (
         select ${modelOrLabelSql}, ${sumColumns[bill]}
         from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${dayInPeriodSql(chunk)} and ${isUnreturnedLineSql} group by 1, 2
@@ -76,8 +75,7 @@ export async function listTopGoods(
     const sum = goodsByKey.get(key)
     if (!sum) goodsByKey.set(key, chunkRow)
     else
-      for (const figure of ['qty', 'amount_paisa', 'tax_paisa', 'profit_paisa'] as const)
-        sum[figure] += chunkRow[figure]
+      for (const figure of ['qty', 'amount_paisa', 'profit_paisa'] as const) sum[figure] += chunkRow[figure]
   }
   const sortRank = ({ kind }: Goods) => Number(modelsFirst && kind === 'item')
   return [...goodsByKey.values()]

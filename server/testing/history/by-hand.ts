@@ -93,12 +93,12 @@ export async function calculateByHand(shop: string) {
     // Pieces can be sold before they are bought. Their real cost is booked after the purchase, and is added here.
     const cogs =
       sumField(soldLines, 'cost') - sumField(returns, 'cost') + sumBooked('cogs', 'invoice', 'sale_return')
+    const expenses_in_goods = sumBooked('purchases', 'expense') + sumBooked('expense:stock_loss', 'expense')
     const expenses =
       sumField(expenseRows, 'amount') -
       sumField(drawings, 'amount') -
       sumField(taxPayments, 'amount') +
-      sumBooked('purchases', 'expense') +
-      sumBooked('expense:stock_loss', 'expense')
+      expenses_in_goods
     const repair_income =
       repairBills - sumField(closedRepairs, 'parts_cost') - sumField(labTrips, 'final_cost')
     const other_income = sumField(returns, 'cut') - sumBooked('other_income', 'sale_return')
@@ -106,6 +106,7 @@ export async function calculateByHand(shop: string) {
       net_sales,
       cogs,
       expenses,
+      expenses_in_goods,
       repair_income,
       other_income,
       net_profit: net_sales - cogs - expenses + repair_income + other_income,
@@ -116,6 +117,7 @@ export async function calculateByHand(shop: string) {
       tax_paid: sumField(taxPayments, 'amount'),
       billed: sumField(soldLines, 'net_total'),
       sales_total: sumField(unreturnedLines, 'net_total'),
+      sales_without_tax: withoutTax(unreturnedLines),
       sold_to_named: sumField(
         unreturnedLines.filter(({ sale_id }) => findRow(sales, sale_id).party_id),
         'net_total',

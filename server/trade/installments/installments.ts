@@ -164,7 +164,6 @@ function toInstallmentPlan(plan: PlanWithStatus): InstallmentPlan {
     ...toInstallmentRow(plan),
     party_id,
     party_phone,
-    khata: toRupees(plan.remaining_paisa),
     invoice_id,
     due_day,
     guarantor_name,

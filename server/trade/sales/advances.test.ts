@@ -47,7 +47,7 @@ test('what a customer has with the shop pays his new bill, through its edit, and
   const salesman = await shop.hire('salesman')
   const sale = await sell(salesman, { party_id: ali.id, devices: [unitLine(phone, 4_500)], paid: 1_500 })
   expect(sale).toMatchObject({ status: 'paid', balance_due: 0, held: 0, party_balance_after: 0 })
-  expect(sale).toMatchObject({ paid_for_rest: 1_500, paid_from_khata: 3_000 })
+  expect(sale).toMatchObject({ paid_for_rest: 1_500, paid: 4_500 })
   expect(await drawerOf(owner)).toBe(3_000 + 800 + 1_500)
 
   const edit = { ...unchangedEdit(sale), devices: [unitLine(phone, 4_900)], total: 4_900 }
@@ -243,7 +243,7 @@ test.each([
       sale = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, request))
     }
     const checkSource = async (fromKhata: number) => {
-      expect(sale).toMatchObject({ status: 'paid', paid_from_khata: fromKhata })
+      expect(sale).toMatchObject({ status: 'paid', paid_for_rest: 1_500, paid: 1_500 + fromKhata })
       expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toContain(source)
     }
     await edit({ misc: thing(4_000), total: 4_000 })
@@ -251,7 +251,7 @@ test.each([
     await edit({ misc: thing(4_500), total: 4_500 })
     await checkSource(3_000)
     await edit({ party_id: sana.id })
-    expect(sale).toMatchObject({ balance_due: 3_000, paid_from_khata: 0 })
+    expect(sale).toMatchObject({ balance_due: 3_000, paid: 1_500 })
     await edit({ party_id: ali.id })
     await checkSource(3_000)
   },
@@ -427,7 +427,7 @@ test('what his phone pays too much of a bill pays the next one, and opens no rep
   })
   await checkBooks(shop)
   const next = await sell(owner, { party_id, misc: thing(5_000), paid: 0, from_khata: 5_000 })
-  expect(next).toMatchObject({ balance_due: 0, paid_from_khata: 5_000 })
+  expect(next).toMatchObject({ balance_due: 0, paid: 5_000 })
   await checkBooks(shop)
 })
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { subtractRupees, sumOf, toRupees } from '../../../contract/money.ts'
+import { subtractRupees, toRupees } from '../../../contract/money.ts'
 import type { Sale, SavedSale } from '../../../contract/trade/sales.ts'
 import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -14,7 +14,6 @@ import {
 } from '../../core/http/requests.ts'
 import { nextPageSql } from '../../core/pagination.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
-import { listKhataPayments } from '../../money/khata-payments.ts'
 import { readLeftToPay } from '../../money/left-to-pay.ts'
 import { phoneOrCitySql } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
@@ -143,8 +142,7 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
 }
 
 async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
-  const khataPayments = await listKhataPayments(tx, shop, [id])
-  const sale = await tx.read<Omit<Sale, 'held' | 'paid_from_khata'>>(sql`
+  const sale = await tx.read<Omit<Sale, 'held'>>(sql`
     select ${saleRowColumns}, ${billStateTokenSql('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
@@ -169,7 +167,6 @@ async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale
   return {
     ...sale,
     held: subtractRupees(sale.balance_due, toRupees(await readLeftToPay(tx, shop, id))),
-    paid_from_khata: toRupees(sumOf(khataPayments, ({ paisa }) => paisa)),
   }
 }
 

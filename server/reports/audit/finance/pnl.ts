@@ -39,7 +39,7 @@ export async function readAuditPnl(tx: Transaction, { shop }: Asker, period: Aud
 type Statement = AuditPnl['current']
 
 function toStatement(profit: Profit): Statement {
-  const { expenses: _, expenses_in_goods: __, total_expenses, ...lines } = inRupees(profit)
+  const { expenses: _, tax_returned: __, total_expenses, ...lines } = inRupees(profit)
   return { ...lines, operating_expenses: total_expenses }
 }
 

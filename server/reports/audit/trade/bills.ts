@@ -37,7 +37,6 @@ const emptySums = {
   amount_paisa: 0,
   at_counter_paisa: 0,
   on_credit_paisa: 0,
-  exchanged_paisa: 0,
   due_paisa: 0,
   discount_paisa: 0,
   phones: 0,
@@ -91,7 +90,6 @@ export async function sumTrade(
       change_pct: changePct(allBills.amount, previousSum.amount),
       bills: allBills.bills,
       at_counter: allBills.at_counter,
-      exchanged: allBills.exchanged,
       cash_bills: allBills.bills - allBills.credit_bills,
       on_credit: allBills.on_credit,
       credit_bills: allBills.credit_bills,
@@ -153,9 +151,8 @@ function listChunkGroups(
   const hasStatusAndUserSql = sql`${hasStatusSql} and ${isByUserSql}`
   const sumGroupSql = (part: string, keySql: Sql, nameSql: Sql, fromSql: Sql) => sql`
     select ${part}::text as part, ${keySql}::text as key, ${nameSql}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
-      sum(amount) as amount_paisa, sum(paid + exchanged) as at_counter_paisa, sum(on_credit) as on_credit_paisa,
-      sum(exchanged) as exchanged_paisa, sum(due) as due_paisa,
-      sum(discount) as discount_paisa, sum(phones) as phones, sum(pieces) as pieces, sum(tax) as tax_paisa, sum(profit) as profit_paisa,
+      sum(amount) as amount_paisa, sum(at_counter) as at_counter_paisa, sum(on_credit) as on_credit_paisa,
+      sum(due) as due_paisa, sum(discount) as discount_paisa, sum(phones) as phones, sum(pieces) as pieces, sum(tax) as tax_paisa, sum(profit) as profit_paisa,
       sum(returned) as returned_paisa, sum(returns) as returns
     from ${fromSql}`
   const groupQueries = [
@@ -185,7 +182,7 @@ function listChunkGroups(
     bill as materialized (
       select ${dateBucketSql} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatusSql(kind)} as status,
         1 as bills, (${initiallyUnpaidPaisaSql[kind]} > 0)::int as credit_bills, total_paisa as amount, ${initiallyUnpaidPaisaSql[kind]} as on_credit,
-        paid_paisa as paid, trade_in_paisa as exchanged, ${duePaisaSql} as due, discount_paisa as discount, ${sqlByKind[kind].tax} as tax,
+        paid_paisa + trade_in_paisa as at_counter, ${duePaisaSql} as due, discount_paisa as discount, ${sqlByKind[kind].tax} as tax,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit, returned_paisa as returned, case when returned_paisa > 0 then (
           select count(*) from bill_return back where back.shop_id = ${shop} and back.${billId} = ${bill}.id and voided_at is null
         ) else 0 end as returns
