@@ -7,7 +7,14 @@ import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 
-const sources = ['client', 'contract', 'scripts/texts-plugin.ts', 'vite.config.ts', 'package-lock.json']
+const sources = [
+  'client',
+  'contract',
+  'scripts/texts-plugin.ts',
+  'vite.config.ts',
+  'package.json',
+  'package-lock.json',
+]
 
 /** Builds the client into `dist/` if its sources or settings have changed since the last build, and compresses every file. */
 export async function buildClient() {

@@ -154,12 +154,7 @@ export type PublicRepairStatus = z.output<typeof PublicRepairStatus>
 export const repairsApi = {
   /** With `open_only`, the answer contains all open repairs, not only the first page. */
   'GET /repairs': {
-    query: PaginationQuery.extend({
-      open_only: queryFlag,
-      q: optionalText(100),
-      /** Only screens of release 1.3.0 send this: they list a customer's open repairs on his page. */
-      party_id: id.optional(),
-    }),
+    query: PaginationQuery.extend({ open_only: queryFlag, q: optionalText(100) }),
     answer: z.array(RepairRow),
   },
   'GET /repairs/fault-codes': { answer: z.array(FaultCode) },

@@ -659,7 +659,6 @@ test('whatever becomes of one job, those of another customer at another lab stan
     { id: job.id, at_lab: { lab_name: 'Chip Masters' } },
     { id: away.id, at_lab: { lab_name: 'Board Care' } },
   ])
-  expect((await owner.get(`/repairs?party_id=${zain.id}`)).body).toMatchObject([{ id: job.id }])
   expect((await owner.get(`/repairs/labs/${lab.id}`)).body.trips).toMatchObject([
     { job_no: job.no, customer_name: 'Zain' },
   ])

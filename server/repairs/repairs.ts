@@ -45,7 +45,7 @@ const repairRowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${repai
   rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
 
 async function listRepairs(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {
-  const { open_only, party_id, before } = request
+  const { open_only, before } = request
   const search = request.q && (await documentNumberFromCode(tx, shop, request.q))
   // Don't paginate open repairs: the screen sorts them by how long the phone has been ready, not by their date.
   const pageSql = open_only
@@ -60,8 +60,7 @@ async function listRepairs(tx: Transaction, { shop, day }: Asker, request: Reque
         where ${belongsToRepairSql('trip')} and trip.status = 'at_lab'
       ) as at_lab
       from repair_job left join party on party.shop_id = repair_job.shop_id and party.id = party_id
-      where ${q ? sql`(${repairMatchesSql(q)}) and` : emptySql}
-        ${party_id ? sql`repair_job.party_id = ${party_id} and` : emptySql} ${pageSql}`,
+      where ${q ? sql`(${repairMatchesSql(q)}) and` : emptySql} ${pageSql}`,
     )
   return searchWithSpellingCorrection(
     tx,
