@@ -1,4 +1,4 @@
-import { addDays, type Day, daysBetween } from '../../contract/days.ts'
+import { addDays, type Day } from '../../contract/days.ts'
 import type {
   Direction,
   LendingDue,
@@ -38,7 +38,7 @@ async function readLending(
       case when voided_at is null then 'posted' else 'voided' end as status, ${paymentTokenSql} as payment_token
     from ${lendingEntries} where shop_id = ${asker.shop} and party_id = ${partyId}
     order by day desc, at desc, no desc`)
-  const earliestDue = findEarliestDue(entries, asker.day, balance_paisa > 0)
+  const earliestDue = await findEarliestDue(tx, asker, partyId)
   return {
     lending: toRupees(lendingSums.open_paisa),
     lent: toRupees(lendingSums.lent_paisa),
@@ -49,10 +49,9 @@ async function readLending(
       out: { amount: sumSettled(openBills, 'out') },
       both: { amount: sumSettled(openBills, 'both') },
     },
-    due: earliestDue && {
-      ...earliestDue,
-      reminded_at: await readLastSentAt(tx, asker.shop, 'lending_reminder', partyId),
-    },
+    due: earliestDue
+      ? { ...earliestDue, reminded_at: await readLastSentAt(tx, asker.shop, 'lending_reminder', partyId) }
+      : null,
     entries,
   }
 }
@@ -74,26 +73,13 @@ export const sumLending = (tx: Transaction, shop: string, partyId: string) =>
       coalesce(sum(case direction when 'out' then open_paisa else -open_paisa end), 0)::bigint as open_paisa
     from ${lendingEntries} where shop_id = ${shop} and party_id = ${partyId} and voided_at is null`)
 
-/** The earliest date on which open len-den must be returned. A party that owes the shop nothing in total is never late. */
-function findEarliestDue(
-  entries: LendingEntry[],
-  today: Day,
-  isPartyInDebt: boolean,
-): Omit<LendingDue, 'reminded_at'> | null {
-  const [earliest] = entries
-    .flatMap(({ due_date, direction, open }) => (due_date && open > 0 ? [{ due_date, direction }] : []))
-    .sort((a, b) => (a.due_date < b.due_date ? -1 : 1))
-  if (!earliest) return null
-  const debtorSide = earliest.direction === 'in' ? 'we_owe' : 'they_owe'
-  const daysLate =
-    debtorSide === 'we_owe' || isPartyInDebt ? Math.max(0, daysBetween(earliest.due_date, today)) : 0
-  return {
-    status: daysLate > 0 ? 'late' : earliest.due_date === today ? 'today' : 'later',
-    due_date: earliest.due_date,
-    days_late: daysLate,
-    side: debtorSide,
-  }
-}
+/** The earliest date on which open len-den must be returned. */
+const findEarliestDue = (tx: Transaction, { shop, day }: Asker, partyId: string) =>
+  tx.find<Omit<LendingDue, 'reminded_at'>>(sql`
+    select due_date, case direction when 'in' then 'we_owe' else 'they_owe' end as side,
+      case when late_paisa > 0 then ${day}::date - due_date else 0 end as days_late,
+      case when late_paisa > 0 then 'late' when due_date = ${day} then 'today' else 'later' end as status
+    from ${dueLendings(shop, day)} where party_id = ${partyId} order by due_date, no limit 1`)
 
 /**
  * Pays the party's open bills with everything on its khata that can pay them: money of either side, len-den too, and what the shop
@@ -155,22 +141,35 @@ async function changeLendingDueDate(
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: lendingEntry.no })
 }
 
+/**
+ * SQL for a table of the open len-den that has a due date. `late_paisa`: how much of an entry is late. A party is late with no more
+ * than its balance, without the len-den that it has promised for later.
+ */
+export const dueLendings = (shop: string, today: Day) => sql`(
+  select *, case when due_date >= ${today} then 0 when direction = 'in' then open_paisa
+    else greatest(0, least(open_paisa, asked_paisa - earlier_paisa)) end as late_paisa
+  from (
+    select payment.*, name as party_name,
+      balance_paisa - coalesce(sum(open_paisa) filter (where direction = 'out' and due_date >= ${today}) over (partition by party_id), 0)::bigint as asked_paisa,
+      (sum(open_paisa) over (partition by party_id, direction order by due_date, no))::bigint - open_paisa as earlier_paisa
+    from ${lendingEntries} join party on party.shop_id = payment.shop_id and party.id = party_id
+    where payment.shop_id = ${shop} and open_paisa > 0 and due_date is not null
+  ) entry
+) entry`
+
 /** Counts the parties that are late in returning len-den, and the len-den that the shop must return within three days. */
-export const countDueLending = (tx: Transaction, shop: string, today: Day) =>
-  tx.one<{
+export function countDueLending(tx: Transaction, shop: string, today: Day) {
+  const isLateSql = sql`direction = 'out' and late_paisa > 0`
+  const mustShopReturnSoonSql = sql`direction = 'in' and due_date <= ${addDays(today, 3)}`
+  return tx.one<{
     lending_late: number
     lending_late_amount_paisa: Paisa
     lending_we_owe_due: number
     lending_we_owe_amount_paisa: Paisa
   }>(sql`
-    select count(*) filter (where late_paisa > 0)::int as lending_late,
-      coalesce(sum(we_owe), 0)::int as lending_we_owe_due,
-      coalesce(sum(late_paisa) filter (where late_paisa > 0), 0)::bigint as lending_late_amount_paisa,
-      coalesce(sum(we_owe_paisa), 0)::bigint as lending_we_owe_amount_paisa
-    from (
-      select count(*) filter (where direction = 'in') as we_owe, sum(open_paisa) filter (where direction = 'in') as we_owe_paisa,
-        least(coalesce(sum(open_paisa) filter (where direction = 'out' and due_date < ${today}), 0), balance_paisa) as late_paisa
-      from ${lendingEntries} join party on party.shop_id = payment.shop_id and party.id = party_id
-      where payment.shop_id = ${shop} and open_paisa > 0 and due_date is not null and due_date <= ${addDays(today, 3)}
-      group by party.id, balance_paisa
-    ) due`)
+    select count(distinct party_id) filter (where ${isLateSql})::int as lending_late,
+      coalesce(sum(late_paisa) filter (where ${isLateSql}), 0)::bigint as lending_late_amount_paisa,
+      count(*) filter (where ${mustShopReturnSoonSql})::int as lending_we_owe_due,
+      coalesce(sum(open_paisa) filter (where ${mustShopReturnSoonSql}), 0)::bigint as lending_we_owe_amount_paisa
+    from ${dueLendings(shop, today)}`)
+}

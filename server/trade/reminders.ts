@@ -212,7 +212,7 @@ async function remindOfLending(
       and ${isNotOverdueSql(asker.day)}
     group by due_date order by due_date`)
   const { words: phrases, money: formatPaisa, day, nameOf } = await readMessageLocale(tx, asker.shop)
-  const dueLending = Math.min(owed, openLending - sumOf(promisedPayments, ({ paisa }) => paisa))
+  const dueLending = owed - sumOf(promisedPayments, ({ paisa }) => paisa)
   const [nextPayment] = promisedPayments
   const reminderLine =
     dueLending > 0

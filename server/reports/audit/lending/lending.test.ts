@@ -94,3 +94,24 @@ test('nobody is late with more than he owes in all, however much of his loans is
   const { attention } = (await owner.get('/shop-audit/overview?preset=today')).body
   expect(attention.lending_late_amount).toBe(2_600)
 })
+
+test('nobody is late because of len-den that he has promised for later', async () => {
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Ali', { phone: '03001234567' })
+  const lend = (amount: number, due_date: string) =>
+    expectOk(owner.post('/payments', { party_id, direction: 'out', amount, purpose: 'lending', due_date }))
+  await travelTo('2025-03-01')
+  await lend(1_000, '2025-03-02')
+  await lend(5_000, '2025-03-20')
+  // The shop owes him 1,000 for his phone, so of 6,000 he owes only those that he has promised for later.
+  await buy(owner, { party_id, devices: [await phoneLine(1_000)] })
+  await travelTo('2025-03-05')
+  expect((await owner.get('/reports/dashboard')).body.lending_late).toBe(0)
+  const { due }: AuditLending = (await owner.get('/shop-audit/lending?preset=today')).body
+  expect(due.map(({ status }) => status)).toEqual(['later', 'later'])
+  expect((await owner.get(`/payments/lending/${party_id}`)).body.due.status).toBe('later')
+  expect((await owner.get('/notifications/reminders')).body).toMatchObject([{ balance: 5_000, due: 0 }])
+  const { body: letter } = await owner.post(`/payments/lending/${party_id}/remind`, {})
+  expect(letter.body).toContain('Rs. 5,000 that you took')
+  expect(letter.body).toContain('by 20-03-2025')
+})

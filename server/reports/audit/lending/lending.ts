@@ -3,7 +3,7 @@ import { toPaisa } from '../../../../contract/money.ts'
 import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
 import { type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, defineRoutes, shopStaff } from '../../../core/http/requests.ts'
-import { lendingEntries } from '../../../money/lending.ts'
+import { dueLendings, lendingEntries } from '../../../money/lending.ts'
 import {
   type AuditPeriod,
   bucketSql,
@@ -69,18 +69,10 @@ export async function readAuditLending(
       select (select kind from cash_account where shop_id = ${shop} and id = cash_account_id) as method, ${lentAndBorrowedSql}
       from payment where ${isLiveLendingInPeriodSql} group by 1 order by sum(amount_paisa) desc, 1`),
     due: await tx.list<RowOf<'due'>>(sql`
-      select party_id, name, ${dueStatusSql(today)} as status, case direction when 'in' then 'we_owe' else 'they_owe' end as side,
-        due_date, case when ${isLateSql(today)} then ${today}::date - due_date else 0 end as days_late, rupees(paisa) as amount
-      from (
-        select *, case when direction = 'out' and ${isLateSql(today)} then least(open_paisa, balance_paisa - earlier_paisa) else open_paisa end as paisa
-        from (
-          select payment.*, name, balance_paisa,
-            (sum(open_paisa) over (partition by party_id, direction order by due_date, no))::bigint - open_paisa as earlier_paisa
-          from ${lendingEntries} join party on party.shop_id = payment.shop_id and party.id = party_id
-          where payment.shop_id = ${shop} and open_paisa > 0 and due_date is not null
-        ) entry
-      ) entry
-      where paisa > 0 order by due_date, paisa desc, no`),
+      select party_id, party_name as name, ${dueStatusSql(today)} as status, case direction when 'in' then 'we_owe' else 'they_owe' end as side,
+        due_date, case when late_paisa > 0 then ${today}::date - due_date else 0 end as days_late,
+        rupees(case when late_paisa > 0 then late_paisa else open_paisa end) as amount
+      from ${dueLendings(shop, today)} order by due_date, amount desc, no`),
     people,
     entries: await tx.list<RowOf<'entries'>>(sql`
       select id, party_id, ${partyNameSql} as party_name, direction, no, day as date, (select name from app_user where id = user_id) as by,
@@ -92,10 +84,7 @@ export async function readAuditLending(
 const sumPaymentsSql = (direction: 'in' | 'out', period: Period): Sql =>
   sql`rupees(coalesce(sum(amount_paisa) filter (where direction = ${direction} and ${dayInPeriodSql(period)}), 0))`
 
-/** Whether an entry is past its due date. A party isn't late if he owes the shop nothing on his khata as a whole. */
-const isLateSql = (today: Day) => sql`(due_date < ${today} and (direction = 'in' or balance_paisa > 0))`
-
 const dueStatusSql = (today: Day) => sql`case
-  when ${isLateSql(today)} then 'late' when due_date = ${today} then 'today'
+  when late_paisa > 0 then 'late' when due_date = ${today} then 'today'
   when due_date between ${today} and ${today}::date + 3 then 'soon' else 'later'
 end`
