@@ -243,7 +243,7 @@ const balanceChange = ({ direction, amount_paisa }: Pick<PaymentRecord, 'directi
  * Voids a payment and saves a corrected one in its place. It pays the same bills. If the amount was raised, the rest does, too, or
  * what is due if the user had chosen no bills.
  */
-async function correctPayment(
+export async function correctPayment(
   tx: Transaction,
   asker: Asker,
   { id, payment_token, ...correction }: RequestTo<'PUT /payments/:id'>,
@@ -296,7 +296,7 @@ async function correctPayment(
   return readPayment(tx, asker.shop, correctedPayment.id)
 }
 
-async function voidPayment(
+export async function voidPayment(
   tx: Transaction,
   asker: Asker,
   { id, reason }: RequestTo<'POST /payments/:id/void'>,

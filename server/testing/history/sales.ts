@@ -166,9 +166,7 @@ export const saleDeeds: Deeds = {
   'sale saved again': [
     4,
     async (till) => {
-      // Skip sales for which too much money came from abroad: saving them again would create the payment with the surplus again,
-      // even if it was deleted.
-      const id = (await pickLiveSale(till, sql`exchange_id is null and advance_payment_id is null`))?.id
+      const id = (await pickLiveSale(till, sql`exchange_id is null`))?.id
       if (!id) return
       const readFigures = async (id: string) => {
         const { total, tax_amount, balance_due, cash_tendered, lines } = await till.read<Sale>(`/sales/${id}`)

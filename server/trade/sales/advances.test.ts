@@ -491,3 +491,34 @@ test('the owner reads of a bill that moves to another khata, also where free mon
     { label: sale.no, before: 'Ali', after: 'Sana', amount: 2_700 },
   ])
 })
+
+test('a bill for which too much money came from abroad can be edited, and the customer keeps what is above it', async () => {
+  const { id: shop, owner } = await startShop()
+  const [ali, sana] = [await addParty(owner, 'Ali'), await addParty(owner, 'Sana')]
+  const payment = {
+    method: 'remittance',
+    currency: 'SAR',
+    country: 'KSA',
+    foreign_amount: 100,
+    rate: 75,
+    sender_name: 'Umar',
+  } as const
+  let { id } = await sell(owner, { party_id: ali.id, misc: thing(6_000), payment })
+  const edit = async (changes: object) => {
+    const { body } = await owner.get(`/sales/${id}`)
+    id = (
+      await expectOk<SavedSale>(owner.post(`/sales/${id}/replace`, { ...unchangedEdit(body), ...changes }))
+    ).id
+    const accounts: { kind: string; balance: number }[] = (await owner.get('/ledger/accounts')).body
+    const received = accounts.find(({ kind }) => kind === 'remittance')!.balance
+    return [await balanceOf(owner, ali), await balanceOf(owner, sana), received]
+  }
+  expect((await owner.get(`/delete-check/sale/${id}?to_edit=true`)).body.ok).toBe(true)
+  expect(await edit({})).toEqual([-1_500, 0, 7_500])
+  expect((await owner.get('/payments')).body).toHaveLength(1)
+  expect(await edit({ misc: thing(6_500), total: 6_500, paid: 6_500 })).toEqual([-1_000, 0, 7_500])
+  expect(await edit({ party_id: sana.id })).toEqual([0, -1_000, 7_500])
+  expect(await edit({ payment: null })).toEqual([0, 0, 0])
+  expect((await owner.get(`/delete-check/sale/${id}`)).body.ok).toBe(true)
+  await checkBooks(shop)
+})

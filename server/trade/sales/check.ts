@@ -1,5 +1,6 @@
 import type { z } from 'zod'
 import { type Day, shopDay } from '../../../contract/days.ts'
+import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
 import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
 import { minReasonLength } from '../../../contract/reasons.ts'
 import { isOnShelf, isSaleBlockedByLock } from '../../../contract/stock/values.ts'
@@ -355,15 +356,9 @@ function checkMoneyAboveBill(request: NewSale, toPay: Paisa, paid: Paisa, paidFo
   const keptChange = toPaisa(request.khata_adjust ?? 0)
   if (keptChange && (!party_id || keptChange > toPaisa(request.cash_tendered ?? 0) - paid))
     throw new Refusal('change_too_small')
-  const receivedAmount =
-    payment?.method === 'remittance'
-      ? Math.round(payment.foreign_amount * payment.rate * 100) - paidForReturned
-      : paid
-  // Ignore differences below one rupee, because they come from rounding the exchange rate.
-  const differsFromPaid = (paisa: Paisa) => Math.abs(paisa - paid) >= 100
-  if (differsFromPaid(Math.min(receivedAmount, toPay)))
-    throw new Refusal('not_as_sent', { sent: formatRupees(receivedAmount), paid: formatRupees(paid) })
-  const advance = differsFromPaid(receivedAmount) ? receivedAmount - paid : 0
+  const advance = excessFromAbroad(payment, paid + paidForReturned)
+  if (Math.abs(Math.min(advance, toPay - paid)) >= 100)
+    throw new Refusal('not_as_sent', { sent: formatRupees(paid + advance), paid: formatRupees(paid) })
   if (advance && !party_id) throw new Refusal('advance_needs_customer')
   return { kept: keptChange, advance }
 }
@@ -384,6 +379,16 @@ async function checkCustomerMoney(
     select ${billsBalancePaisaSql} as balance_paisa from party where shop_id = ${shop} and id = ${party}`)
   // In an exchange, the balance already includes the customer's old phone, which pays its part of the bill.
   if (toPaisa(from_khata) > -balance_paisa - tradeIn) throw new Refusal('customer_money_used')
+}
+
+/**
+ * The money from abroad that exceeds what was paid with it on a bill. Negative: less was sent. A difference below one rupee comes from
+ * rounding the exchange rate, and is ignored.
+ */
+export function excessFromAbroad(payment: PaymentDetails | null | undefined, paid: Paisa): Paisa {
+  if (payment?.method !== 'remittance') return 0
+  const excess = Math.round(payment.foreign_amount * payment.rate * 100) - paid
+  return Math.abs(excess) < 100 ? 0 : excess
 }
 
 function checkInstallmentPlan(

@@ -1,18 +1,19 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { daysBetween, shopDay } from '../../../contract/days.ts'
-import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
+import { type Paisa, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { LineTotals } from '../../../contract/trade/sale-totals.ts'
 import { makerColumns } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { saveSecurityEvents } from '../../core/security-events.ts'
 import { createDebt, type NewDebt } from '../../money/debts.ts'
-import { bookPayment } from '../../money/payments.ts'
+import { bookPayment, correctPayment, voidPayment } from '../../money/payments.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
 import { type BookedBill, runSaleFollowUps } from '../after-bills.ts'
+import { idOfPaymentSavedWithSaleSql } from '../bill-sql.ts'
 import { type BillOptions, insertBill } from '../bills.ts'
 import { carryReturnedLines, returnedToKhataPaisa, transferDebt } from '../carried-returns.ts'
-import type { CheckedSale, UnitLine } from './check.ts'
+import { type CheckedSale, excessFromAbroad, type UnitLine } from './check.ts'
 import { listPriceEvents } from './price-events.ts'
 
 /** Saves a sale after its goods were moved and its journal entry was posted. */
@@ -25,13 +26,6 @@ export async function saveSale(
 ): Promise<BookedBill> {
   const { shop } = asker
   const { request, day, party, totals, plan } = sale
-  const bookPaymentAboveBill = async (
-    amount_paisa: Paisa,
-    payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'chosenDebts'>,
-  ) =>
-    party && amount_paisa
-      ? (await bookPayment(tx, asker, { party, direction: 'in', amount_paisa, ...payment })).id
-      : null
   const { replacedBill } = options
   const debt: NewDebt | null = party
     ? {
@@ -46,7 +40,9 @@ export async function saveSale(
   if (replacedBill) await transferDebt(tx, asker, replacedBill, debt)
   // The change that a customer leaves is meant for old udhaar. Save this payment before the new bill's debt exists, so that it
   // doesn't pay this bill.
-  const change_payment_id = await bookPaymentAboveBill(sale.kept, { notes: `Change of ${no}` })
+  const change_payment_id = await bookPaymentAboveBill(tx, asker, party, sale.kept, {
+    notes: `Change of ${no}`,
+  })
   if (debt && !replacedBill) await createDebt(tx, asker, debt)
 
   const lines = listSaleLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
@@ -75,11 +71,7 @@ export async function saveSale(
         ? cashTenderedBeforeEdit(sale, replacedBill)
         : toPaisa(request.cash_tendered),
     change_payment_id,
-    advance_payment_id: await bookPaymentAboveBill(sale.advance, {
-      notes: `Above ${no}`,
-      details: request.payment ?? null,
-      chosenDebts: [],
-    }),
+    advance_payment_id: await saveAdvance(tx, asker, sale, no, replacedBill),
     override_reason: sale.units.some(isIdCheckSkipped) ? request.override_reason : null,
     approved_by: sale.approvals.billApprover?.id ?? null,
     public_token: randomBytes(18).toString('base64url'),
@@ -97,6 +89,53 @@ export async function saveSale(
   await saveSecurityEvents(tx, asker, listPriceEvents(sale, bill, lines))
   await runSaleFollowUps(tx, asker, bill)
   return bill
+}
+
+const bookPaymentAboveBill = async (
+  tx: Transaction,
+  asker: Asker,
+  party: string | null,
+  amount_paisa: Paisa,
+  payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'chosenDebts'>,
+) =>
+  party && amount_paisa
+    ? (await bookPayment(tx, asker, { party, direction: 'in', amount_paisa, ...payment })).id
+    : null
+
+/**
+ * Saves the money from abroad that exceeds the bill as a payment, and returns its id. An edit changes that payment only if another
+ * amount exceeds the bill now, or if the bill has another customer. Otherwise a user may have corrected or deleted it since.
+ */
+async function saveAdvance(
+  tx: Transaction,
+  asker: Asker,
+  { party, advance, request }: CheckedSale,
+  no: string,
+  replacedBill: BillOptions['replacedBill'],
+): Promise<string | null> {
+  if (replacedBill) {
+    const previous = await tx.one<{
+      advance_payment_id: string | null
+      id: string | null
+      reason: string
+    }>(sql`
+      select advance_payment_id, ${idOfPaymentSavedWithSaleSql('advance_payment_id')} as id, void_reason as reason
+      from sale where shop_id = ${asker.shop} and id = ${replacedBill.id}`)
+    const isSameCustomer = replacedBill.party_id === party
+    if (isSameCustomer && advance === excessFromAbroad(replacedBill.payment, replacedBill.paid_paisa))
+      return previous.advance_payment_id
+    const { id, reason } = previous
+    if (id && isSameCustomer && advance)
+      return (
+        await correctPayment(tx, asker, { id, amount: toRupees(advance), notes: `Above ${no}`, reason })
+      ).id
+    if (id) await voidPayment(tx, asker, { id, reason })
+  }
+  return bookPaymentAboveBill(tx, asker, party, advance, {
+    notes: `Above ${no}`,
+    details: request.payment ?? null,
+    chosenDebts: [],
+  })
 }
 
 /** An edited bill keeps the cash that the customer gave, as long as he has paid the same amount in cash. */

@@ -51,10 +51,12 @@ export async function listSaleBlockers(
     select 'has_installments' as code, null as ref, null::float8 as amount, '/installments/' || id as "to"
     from installment_plan where shop_id = ${shop} and sale_id = ${sale.id} and cancelled_at is null and ${isUnpaid}
     union all
-    -- Payments that were saved with the sale are documents of their own, and must be deleted first.
+    -- Payments that were saved with the sale are documents of their own, and must be deleted first. An edit corrects the advance.
     select 'later_payment', payment.no,
       rupees(amount_paisa), '/payments?id=' || payment.id
-    from sale join payment on payment.shop_id = sale.shop_id and payment.id in (${idOfPaymentSavedWithSaleSql('change_payment_id')}, ${idOfPaymentSavedWithSaleSql('advance_payment_id')})
+    from sale join payment on payment.shop_id = sale.shop_id and (
+      payment.id = ${idOfPaymentSavedWithSaleSql('change_payment_id')} or payment.id = ${idOfPaymentSavedWithSaleSql('advance_payment_id')} and not ${isForEdit}
+    )
     where sale.shop_id = ${shop} and sale.id = ${sale.id}`)
   const wasReturnedLater = await createReturnedLaterCheck(tx, shop, 'sale', sale.id)
   const unitBlockers = (await listMovedUnits(tx, shop, sale.id))
