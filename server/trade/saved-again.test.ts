@@ -321,3 +321,29 @@ test('a sale that was paid into HBL, and not into Easypaisa, moves its money the
   const accounts: { kind: string; balance: number }[] = (await owner.get('/ledger/accounts')).body
   expect(accounts.find(({ kind }) => kind === 'easypaisa')?.balance ?? 0).toBe(0)
 })
+
+test('a return that is saved again leaves the bill paid that its credit has paid, though that bill was promised for later', async () => {
+  const { id, owner } = await startShop()
+  const { id: party_id } = await addParty(owner)
+  const misc = [{ description: 'Case', qty: 1, unit_price: 1000 }]
+  const returned = await sell(owner, { party_id, misc })
+  const back = { invoice_id: returned.id, line_ids: [returned.lines[0]!.id], settlement: 'credit' }
+  const first = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
+  const promised = await sell(owner, { party_id, misc, paid: 0, due_date: '2099-02-01' })
+  const edit = async (oldReturn: { id: string }, changes: object) => {
+    const request = { sale: { ...back, ...changes }, reason: 'Typed wrong' }
+    const saved = await expectOk<{ id: string }>(owner.post(`/returns/${oldReturn.id}/replace`, request))
+    await checkBooks(id)
+    return { ...saved, due: (await owner.get(`/sales/${promised.id}`)).body.balance_due }
+  }
+  const again = await edit(first, {})
+  expect(again.due).toBe(0)
+  // Of 1,000 he got 300 in cash, so only 700 have paid the bill.
+  const partlyRefunded = await edit(again, { refund_amount: 300 })
+  expect(partlyRefunded.due).toBe(300)
+  // It was another bill whose goods came back.
+  const other = await sell(owner, { party_id, misc: [{ ...misc[0]!, unit_price: 200 }] })
+  const ofOther = { invoice_id: other.id, line_ids: [other.lines[0]!.id] }
+  await edit(partlyRefunded, ofOther)
+  expect((await owner.get(`/parties/${party_id}`)).body.balance).toBe(800)
+})

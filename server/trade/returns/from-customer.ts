@@ -12,12 +12,13 @@ import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { listBoxItemHandovers, undoBoxItemHandovers } from '../../stock/box-items.ts'
 import { applyUnitEvents, listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
 import { formatUnitName, readUnits } from '../../stock/units.ts'
-import { duePaisaSql, paidPaisaSql, withDebt } from '../bill-sql.ts'
+import { paidPaisaSql, withDebt } from '../bill-sql.ts'
 import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
 import { goodsEntryLines, saleReturnEntryLines } from '../entries.ts'
 import {
   chooseRefundAccount,
   type ReplacedReturn,
+  readDueBeforeReturn,
   readReturnableLines,
   refuseIfBlocked,
   saveReturn,
@@ -121,7 +122,7 @@ async function checkReturn(
       ),
   )
   const value = sumOf(lines, (line) => line.amount_paisa)
-  const refundAmounts = await checkRefund(tx, shop, bill, value, request)
+  const refundAmounts = await checkRefund(tx, shop, bill, value, request, replacedReturn)
   const party = bill.party_id ?? (request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null)
   const replaces_id = replacedReturn?.id ?? (await checkReplacedReturn(tx, shop, request.replaces_id))
   // An edited return keeps its timestamp, but goods can't come back before they were sold.
@@ -211,9 +212,11 @@ async function checkRefund(
   bill: LiveBill,
   value: Paisa,
   request: SaleReturnRequest,
+  replacedReturn: ReplacedReturn | undefined,
 ) {
-  const { due, refundable } = await tx.one<{ due: Paisa; refundable: Paisa }>(sql`
-    select ${duePaisaSql} as due, (${paidPaisaSql('sale')} - (
+  const due = (await readDueBeforeReturn(tx, shop, 'sale', bill.id, replacedReturn)) ?? 0
+  const { refundable } = await tx.one<{ refundable: Paisa }>(sql`
+    select (${paidPaisaSql('sale')} - (
       select coalesce(sum(refund_paisa), 0) from bill_return back
       where back.shop_id = sale.shop_id and sale_id = sale.id and back.voided_at is null
     ))::bigint as refundable

@@ -93,10 +93,8 @@ async function planReturnReplacement(
   const oldReturn = await readLiveReturn(tx, asker.shop, request.id)
   if (oldReturn.kind !== 'sale') throw new Refusal('seller_return_not_replaced')
   async function apply() {
-    const reversalResult = await reverseReturn(tx, asker, oldReturn, {
-      kind: 'correction',
-      reason: request.reason,
-    })
+    const reversal = { kind: 'correction', reason: request.reason } as const
+    const reversalResult = await reverseReturn(tx, asker, oldReturn, reversal, request.sale.invoice_id)
     const replacedReturn = { ...oldReturn, books: reversalResult, edit_reason: request.reason }
     return planSaleReturn(tx, asker, request.sale, replacedReturn).apply()
   }

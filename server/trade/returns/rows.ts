@@ -10,10 +10,11 @@ import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { describeEdit } from '../../core/security-events.ts'
 import { checkNotVoided } from '../../core/state-tokens.ts'
-import { changeDebt, findDebt } from '../../money/debts.ts'
+import { changeDebt } from '../../money/debts.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
 import { type BillKind, billKinds } from '../bill-kinds.ts'
 import { correctPartyMessage } from '../bill-messages.ts'
+import { paidLaterPaisaSql, withDebt } from '../bill-sql.ts'
 import type { LiveBill } from '../bills.ts'
 import { updateReturnTotals } from './sums.ts'
 
@@ -125,13 +126,13 @@ export async function saveReturn(
   const { id, no, kind, refund_paisa, cut_paisa } = newReturn
   const amount_paisa = sumOf(lines, ({ line }) => line.amount_paisa)
   const to_khata_paisa = amount_paisa - refund_paisa - cut_paisa
-  const debt = await findDebt(tx, shop, bill.id)
+  const due = await readDueBeforeReturn(tx, shop, kind, bill.id, replacedReturn)
   const row = {
     ...newReturn,
     [`${kind}_id`]: bill.id,
     amount_paisa,
     to_khata_paisa,
-    cancelled_debt_paisa: Math.min(to_khata_paisa, debt?.due_paisa ?? 0),
+    cancelled_debt_paisa: Math.min(to_khata_paisa, due ?? 0),
     tax_paisa: sumOf(lines, ({ line }) => line.tax_paisa),
     cost_paisa: sumOf(lines, (line) => line.cost_paisa),
     ...makerColumns(asker, replacedReturn),
@@ -154,7 +155,10 @@ export async function saveReturn(
     )
     insert into bill_return_line select * from jsonb_populate_recordset(null::bill_return_line, ${JSON.stringify(rows)}::jsonb)`)
   await updateReturnTotals(tx, shop, kind, bill.id)
-  if (debt) await changeDebt(tx, asker, bill.id, { difference_paisa: -to_khata_paisa })
+  if (due !== null)
+    await changeDebt(tx, asker, bill.id, {
+      difference_paisa: replacedCreditPaisa(bill.id, replacedReturn) - to_khata_paisa,
+    })
   await correctPartyMessage(tx, shop, kind, bill.id)
   await logActivity(tx, asker, {
     action: 'return',
@@ -172,6 +176,28 @@ export async function saveReturn(
   })
   return { id, no, refund_amount: toRupees(refund_paisa), kept_amount: toRupees(cut_paisa) }
 }
+
+/**
+ * What is owed on a bill before a return is saved, as if the return that it replaces had never been made. `null`: the bill has no
+ * khata.
+ */
+export async function readDueBeforeReturn(
+  tx: Transaction,
+  shop: string,
+  kind: BillKind,
+  billId: string,
+  replacedReturn: LiveReturn | undefined,
+): Promise<Paisa | null> {
+  const { due } = await tx.one<{ due: Paisa | null }>(sql`
+    select case when debt.amount_paisa is not null then
+      greatest(0, debt.amount_paisa + ${replacedCreditPaisa(billId, replacedReturn)}::bigint - ${paidLaterPaisaSql}) end as due
+    from ${rawSql(kind)} ${withDebt(kind)} where ${rawSql(kind)}.shop_id = ${shop} and id = ${billId}`)
+  return due
+}
+
+/** What the old version of an edited return had credited to the khata. The bill's debt still contains it. */
+const replacedCreditPaisa = (billId: string, replacedReturn: LiveReturn | undefined): Paisa =>
+  replacedReturn?.bill_id === billId ? replacedReturn.to_khata_paisa : 0
 
 export interface LiveReturn {
   id: string

@@ -20,12 +20,14 @@ import { updateReturnTotals } from './sums.ts'
 
 /**
  * Reverses a return's effect on goods, money and khata, and marks it as voided. Refuses if other records depend on the return.
+ * `newBillId`: the bill of its new version, if it is edited.
  */
 export async function reverseReturn(
   tx: Transaction,
   asker: Asker,
   liveReturn: LiveReturn,
   reversal: Reversal,
+  newBillId?: string,
 ) {
   const { shop } = asker
   const blockers = await listReturnBlockers(tx, shop, liveReturn)
@@ -33,9 +35,9 @@ export async function reverseReturn(
   await undoUnitMoves(tx, asker, liveReturn.id, reversal)
   await undoItemMoves(tx, asker, liveReturn.id, reversal)
   const reversalResult = await reverseEntries(tx, asker, liveReturn.id, reversal)
-  // Do this before `changeDebt`, which adds up the bill's returns and must leave this one out.
   await markVoided(tx, asker, 'bill_return', liveReturn.id, reversal.reason)
-  if (liveReturn.to_khata_paisa)
+  // An edited return changes the debt only once, when `saveReturn` saves the new version. So what its credit has paid stays paid.
+  if (liveReturn.to_khata_paisa && liveReturn.bill_id !== newBillId)
     await changeDebt(tx, asker, liveReturn.bill_id, { difference_paisa: liveReturn.to_khata_paisa })
   const soldUnits = await listSoldUnits(tx, shop, liveReturn.id)
   await handOverBoxItems(
