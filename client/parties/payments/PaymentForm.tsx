@@ -88,7 +88,7 @@ export function PaymentForm({
     const suggestedAmount = unpaid ? subtractRupees(unpaid, coveredAmount) : (initialAmount ?? 0)
     return String((isIncoming ? roundUpRupees(suggestedAmount) : roundDownRupees(suggestedAmount)) || '')
   })
-  const [isPrefilled] = useState(amount !== '')
+  const [prefilledAmount] = useState(amount)
   const [paymentDraft, setPaymentDraft] = useState(() => newPaymentDraft(method))
   const [dueDate, setDueDate] = useState(initialDueDate)
   const [notes, setNotes] = useState(initialNotes)
@@ -203,7 +203,11 @@ export function PaymentForm({
     </Form>
   )
   // If the amount is already filled in, a second quick Enter would save the payment before the user has checked it.
-  return isPrefilled ? <IgnoreEarlyTaps>{form}</IgnoreEarlyTaps> : form
+  return prefilledAmount ? (
+    <IgnoreEarlyTaps isSeen={amount !== prefilledAmount}>{form}</IgnoreEarlyTaps>
+  ) : (
+    form
+  )
 }
 
 /**

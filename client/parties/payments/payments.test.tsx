@@ -217,6 +217,12 @@ describe('a payment', () => {
     ])
   })
 
+  test('with another amount than the one that was filled in is saved by Enter, however quickly it was typed', async () => {
+    await show({ allocations: [bill('a', 4000)] })
+    write('Amount', '1000')
+    expect(fireEvent.keyDown(field('Amount'), { key: 'Enter' }), 'Enter reaches the form').toBe(true)
+  })
+
   test('from abroad is taken at its worth in rupees', async () => {
     await show()
     await press('From abroad')
