@@ -274,6 +274,43 @@ test.each([
   },
 )
 
+test('a refused entry that is typed anew takes the place of the refused one, so that nobody sends both', async () => {
+  const refusals: (() => void)[] = []
+  const requests = mockServer(
+    {},
+    () => new Promise((resolve) => refusals.push(() => resolve(refusal(422, 'day_closed')))),
+  )
+  const form = openForm()
+  const sent = form.send(tea(500)).catch(() => {})
+  await vi.waitFor(() => expect(refusals).toHaveLength(1))
+  form.close()
+  refusals[0]!()
+  await act(() => sent)
+  const laterRequests = mockServer()
+  expect(await openForm().save(tea(500))).not.toBeInstanceOf(Error)
+  expect(laterRequests.filter(({ method }) => method === 'POST').map(keyOf)).toEqual(requests.map(keyOf))
+  expect(useOutbox.getState().queue).toEqual([])
+})
+
+test('a refused entry that was opened again is on the device as it was corrected, before it is sent', async () => {
+  const answers: (() => void)[] = []
+  mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(refusal(422, 'day_closed')))))
+  const { put, setError } = useOutbox.getState()
+  const write = { method: 'POST' as const, path: '/api/v1/expenses', shopId: 'shop' }
+  const names = { kind: 'expense' as const, label: 'Tea', userId: 'bilal', userName: 'Bilal' }
+  put({ id: 'refused', ...write, ...names, body: tea(500), error: null })
+  setError('refused', 'Refused')
+  const sent = sendEntry({ key: 'refused', end() {} }, { ...write, body: tea(600) }, { waiting: names })
+  expect(JSON.parse(localStorage.getItem('veltora.outbox')!).queue).toMatchObject([
+    { id: 'refused', body: tea(600), error: null },
+  ])
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  answers[0]!()
+  await expect(sent).rejects.toMatchObject({ code: 'day_closed' })
+  // Its form is still open, but it may be closed without another try.
+  expect(useOutbox.getState().queue).toMatchObject([{ body: tea(600), error: 'English day_closed' }])
+})
+
 test('a return, which can’t wait on the device, is told as well, and counts once when it is typed anew', async () => {
   const answers = [refusal(502), refusal(422, 'day_closed')]
   const requests = mockServer({}, () => answers.shift())

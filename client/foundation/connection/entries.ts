@@ -131,7 +131,8 @@ export async function sendEntry<Answer>(
   // Assign the key even if it hasn't changed, because this also stores it in the form's draft (`useDraftedEntry`).
   entry.key = sameEntry?.id ?? entry.key
   const { queue, markSeen } = useOutbox.getState()
-  if (entry.isTypedAnew && (isBeingSent(entry) || queue.some(({ id }) => id === entry.key))) {
+  const isWaiting = queue.some(({ id, error }) => id === entry.key && error === null)
+  if (entry.isTypedAnew && (isBeingSent(entry) || isWaiting)) {
     markSeen(entry.key)
     throw new AlreadySavedError(createAlreadyQueuedError(), '', entry)
   }
@@ -164,7 +165,7 @@ function startWrite(
   const waitingForms = new Set<MountedRef>()
   const isFormOpen = () => !isPageClosing && [...waitingForms].some(({ current: isMounted }) => isMounted)
 
-  // A refused sale that was opened from the waiting list stays there until it is booked.
+  // The entry is already in the waiting list if it was refused, and the user has opened it again or typed it anew.
   const waitingItem = queue.find((item) => item.id === id)
   const base = { id, userId: me?.user.id ?? null, contentHash, error: null }
   const item = waiting &&
@@ -179,7 +180,7 @@ function startWrite(
       userName: me?.user.name,
       isTypedAnew,
     }
-  if (contentHash && !waitingItem) put(item ? { ...item, sendingPage: pageId } : base)
+  if (contentHash) put(item ? { ...item, sendingPage: pageId } : (waitingItem ?? base))
 
   const serverAnswer = sendAfterEarlierChanges(write, {
     idempotencyKey: id,
@@ -200,15 +201,14 @@ function startWrite(
       // If the form is closed, nobody else can send the entry again.
       if (item && isUndecided && (!isSeen || isUnreachable(error)))
         return waitInOutbox(isSeen ? { ...item, contentHash: undefined } : item)
-      if (!isSeen && error instanceof ApiError)
+      if ((waitingItem || !isSeen) && error instanceof ApiError)
         put({
-          ...(item || { ...base, label }),
-          contentHash: isUndecided ? contentHash : undefined,
+          ...(item || waitingItem || { ...base, label }),
           error: error.messageEn,
           errorUr: error.messageUr,
           refusal: isUndecided ? undefined : error.code,
         })
-      else if (!waitingItem) remove(id, !isUndecided)
+      else remove(id, !isUndecided)
       throw error
     }
   }

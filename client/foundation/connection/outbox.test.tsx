@@ -129,6 +129,16 @@ test.each([
   if (!saved) expect(answer).toMatchObject({ code: 'no_room' })
 })
 
+test('a refused write stays in the waiting list if its corrected version finds no room', () => {
+  queueItem('a')
+  outbox().setError('a', 'Refused')
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  expect(outbox().put({ ...anItem('a'), body: tea(60) })).toBe(false)
+  expect(outbox().queue).toMatchObject([{ body: tea(50), error: 'Refused' }])
+})
+
 test.each([
   {
     second: 'is refused by a rule',

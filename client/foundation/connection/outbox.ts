@@ -161,12 +161,11 @@ export const useOutbox = create<Outbox>()((set) => ({
 
   put(entry) {
     const now = new Date()
-    const isStored = storedList.change(entry.id, (existingEntry) => ({
-      ...entry,
-      // A corrected sale keeps the time at which it was made.
-      createdAt: existingEntry?.createdAt ?? now.toISOString(),
-    }))
-    if (!isStored) storedList.change(entry.id, () => null)
+    const existingEntry = storedList.values().find(({ id }) => id === entry.id) ?? null
+    // A corrected sale keeps the time at which it was made.
+    const createdAt = existingEntry?.createdAt ?? now.toISOString()
+    const isStored = storedList.change(entry.id, () => ({ ...entry, createdAt }))
+    if (!isStored) storedList.change(entry.id, () => existingEntry)
     else if (canWait(entry) && !entry.sendingPage && !entry.error) {
       lastQueuedId = entry.id
       set({ lastQueuedAt: now.getTime() })
