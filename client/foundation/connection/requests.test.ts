@@ -208,10 +208,19 @@ test('what another tab does to the session holds here, but each tab stays in its
 })
 
 test.each([
-  { line: 'answers only others', parts: 0, seconds: 20, error: 'standstill' },
-  { line: 'is slow, but brings something every ten seconds', parts: 6, seconds: 60, error: undefined },
-  { line: 'answers nobody', parts: 0, seconds: 9, error: 'offline' },
-])('a read over a line that $line ends after $seconds seconds', async ({ parts, seconds, error }) => {
+  { request: 'read', line: 'answers only others', parts: 0, seconds: 20, error: 'standstill' },
+  {
+    request: 'read',
+    line: 'is slow, but brings something every ten seconds',
+    parts: 6,
+    seconds: 60,
+    error: undefined,
+  },
+  { request: 'read', line: 'answers nobody', parts: 0, seconds: 9, error: 'offline' },
+  { request: 'write', line: 'answers only others', parts: 0, seconds: 30, error: 'standstill' },
+  { request: 'write', line: 'answers nobody', parts: 0, seconds: 9, error: 'offline' },
+])('a $request over a line that $line ends after $seconds seconds', async (row) => {
+  const { request, parts, seconds, error } = row
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   setOnline(true)
@@ -230,7 +239,8 @@ test.each([
     return parts ? Promise.resolve(new Response(body)) : lost
   })
   const ended = vi.fn()
-  apiGet(parties).then(ended, ended)
+  const answer = request === 'read' ? apiGet(parties) : apiPost(parties, { name: 'Ali', kinds: [] })
+  answer.then(ended, ended)
   await vi.advanceTimersByTimeAsync(seconds * 1_000 - 1)
   expect(ended).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(1)
@@ -243,11 +253,6 @@ test.each([
     what: 'a scan at the counter',
     seconds: 8,
     ask: () => apiRequest('GET', parties, undefined, { timeout: 8_000 }),
-  },
-  {
-    what: 'a sign-in, or whatever else is sent',
-    seconds: 30,
-    ask: () => apiPost(parties, { name: 'Ali', kinds: [] }),
   },
   {
     what: 'a write at which the server works for long',

@@ -29,8 +29,8 @@ export class ApiError extends Error {
   }
 }
 
-/** A write fails if it gets no answer for this many milliseconds. */
-export const defaultTimeout = 30_000
+/** A write fails if the server can be reached, but doesn't answer for this many milliseconds. */
+const maxWriteMs = 30_000
 
 export interface RequestOptions {
   /** `false`: an anonymous request, without access token and shop. */
@@ -46,7 +46,7 @@ export interface RequestOptions {
   isTypedAnew?: boolean | undefined
   /** Only for a late write: when the user saved it on this device. */
   madeAt?: string | undefined
-  /** In milliseconds. Default: `defaultTimeout`. */
+  /** In milliseconds. Without it, the request also fails as soon as the server can't be reached (`createIdleTimeout`). */
   timeout?: number | undefined
   /**
    * True if another write follows immediately, so that the screens are refreshed only once. If that write is never sent, call
@@ -89,8 +89,10 @@ export async function rawRequest<Answer>(
   if (options.isTypedAnew) headers['X-Typed-Anew'] = 'yes'
   if (options.madeAt) headers['X-Made-At'] = options.madeAt
 
-  const idleTimeout = method === 'GET' && !options.timeout ? createIdleTimeout() : undefined
-  const signal = idleTimeout?.signal ?? createTimeoutSignal(options.timeout ?? defaultTimeout)
+  const idleTimeout = options.timeout
+    ? undefined
+    : createIdleTimeout(method === 'GET' ? maxIdleMs : maxWriteMs)
+  const signal = idleTimeout?.signal ?? createTimeoutSignal(options.timeout!)
   const request = {
     method,
     headers,
@@ -111,12 +113,12 @@ export async function rawRequest<Answer>(
 /** A read is aborted if it receives no data for this many milliseconds. */
 const maxIdleMs = 20_000
 
-/** A read that receives no data for this many milliseconds asks whether the server can still be reached. */
+/** A request that receives no data for this many milliseconds asks whether the server can still be reached. */
 const maxSilenceMs = 3_000
 
 /**
- * Aborts a read that receives no more data. A slow read may take minutes, as long as data arrives. If the server doesn't answer
- * anybody, the read is aborted earlier, and the device counts as offline.
+ * Aborts a request that receives no more data. A slow read may take minutes, as long as data arrives. If the server doesn't answer
+ * anybody, the request is aborted earlier, and the device counts as offline: a customer may be waiting.
  */
 export function createIdleTimeout(timeoutMs = maxIdleMs) {
   const controller = new AbortController()

@@ -67,9 +67,9 @@ export function useShopMutation<Variables, Answer>(
       const { activeShopId: shopId } = useSession.getState()
       const path = buildPath(variables)
       const body = options.body ? options.body(variables) : variables
-      // What may wait on this device gets only a short try, so that the customer needn't wait for a line that hangs. The entry is
-      // saved only once, because it keeps its idempotency key.
-      const timeout = queue ? (isOnline() ? 10_000 : 4_000) : options.timeout
+      // While the connection is lost, each try is short, so that the customer needn't wait for a line that hangs. So is that of an
+      // entry that may wait on this device. The entry is saved only once, because it keeps its idempotency key.
+      const timeout = options.timeout ?? (isOnline() ? queue && 10_000 : 4_000)
       const write = { method, path, body, shopId, timeout }
       return sendEntry<Answer | QueuedWrite>(options.entry ?? getEntry(path, hashIfChange(write)), write, {
         mountedRef,
