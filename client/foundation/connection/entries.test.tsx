@@ -133,6 +133,7 @@ test.each([
   { what: 'a new item with its pieces', path: 'accessories', page: '/accessories' },
   { what: 'an account with its money', path: 'ledger/accounts', page: '/more/cash' },
   { what: 'a rise of all prices', path: 'accessories/bulk-price', page: '/accessories' },
+  { what: 'a held sale', path: 'sales/held', page: undefined },
 ])('$what that is typed anew after a lost answer isn’t booked twice unasked', async ({ path, page }) => {
   const answers = [refusal(502), refusal(409, 'saved_before')]
   const requests = mockServer({}, () => answers.shift())

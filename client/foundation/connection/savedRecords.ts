@@ -13,6 +13,7 @@ const newRecordNames: Record<string, TextKey> = {
   'accessories/with-variants': 'acc.new',
   'accessories/adjust': 'acc.adjust',
   'accessories/bulk-price': 'acc.bulkPrice',
+  'sales/held': 'hold.title',
   exchanges: 'exchange.title',
   'returns/sale': 'counter.returnJob',
   'returns/purchase': 'pret.button',
@@ -51,6 +52,8 @@ export function recordPagePath(path: string, { id }: SavedRecord): string | unde
   const [subject = '', idOrKind, action] = splitPath(path)
   // An old balance has no page of its own, so return the page of its party. Here, `action` is the party's id.
   if (idOrKind === 'parties') return `/parties/${action}`
+  // A held sale has no page.
+  if (idOrKind === 'held') return undefined
   const recordId = id ?? (action && idOrKind)
   if (subjectsWithPages.includes(subject)) return recordId ? `/${subject}/${recordId}` : `/${subject}`
   return {
