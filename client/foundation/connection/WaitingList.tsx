@@ -42,7 +42,8 @@ function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void })
   const [isConfirmingDelete, setConfirmingDelete] = useState(false)
   const { worksInShop, isOwnWrite, maySend, mayDelete } = permissionsFor(item)
   const isRefused = item.error !== null
-  const wasSavedBefore = item.refusal === 'saved_before'
+  // The server has saved an entry with the same key. Sending this one again would only be refused again.
+  const wasSavedBefore = ['saved_before', 'key_reused'].includes(item.refusal ?? '')
 
   function openSale() {
     if (item.shopId) useSession.getState().setActiveShop(item.shopId)

@@ -1,5 +1,5 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
-import { act, render, renderHook, screen } from '@testing-library/react'
+import { act, fireEvent, render, renderHook, screen } from '@testing-library/react'
 import { MemoryRouter } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ExpenseRequest } from '../../../contract/ledger/expenses.ts'
@@ -232,6 +232,20 @@ test('the waiting list says in the language of its reader why a write was refuse
     act(() => switchLanguage(language))
     screen.getByText(words)
   }
+})
+
+test.each([
+  { refusal: 'day_closed', offers: 'Try again', deleting: /never sent to the server/ },
+  { refusal: 'saved_before', offers: 'No, this is another entry', deleting: /may be saved there already/ },
+  { refusal: 'key_reused', offers: 'No, this is another entry', deleting: /may be saved there already/ },
+])('a write that was refused with $refusal offers "$offers"', ({ refusal, offers, deleting }) => {
+  switchLanguage('en')
+  queueItem('a')
+  outbox().setError('a', 'Refused', { refusal })
+  showWaitingList()
+  expect(screen.getAllByRole('button').map(({ textContent }) => textContent)).toEqual([offers, 'Delete'])
+  fireEvent.click(screen.getByText('Delete'))
+  screen.getByText(deleting)
 })
 
 test('two tabs keep each other’s writes, and only one of them sends', async () => {
