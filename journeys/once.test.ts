@@ -1,5 +1,6 @@
 import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
+import type { TextKey } from '../client/texts/index.ts'
 import {
   createOwnerClient,
   openPage,
@@ -124,4 +125,69 @@ test('a payment and an expense typed anew after the page was lost are the same, 
   await receive()
   await waitUntilSettled(page)
   expect(await countRecords()).toEqual([2, 2])
+})
+
+test('a return, an exchange and a repair that is given back are booked once when no answer came and the same button is tapped again', async () => {
+  const { server, till, ask, cable } = await openShop()
+  const { page, say } = till
+  const { tap, write, addPhone } = createPageActions(till)
+  const [sajid] = await ask('GET', '/parties')
+  const [model] = await ask('GET', '/catalogue/models?q=Galaxy A15')
+  const phone = {
+    brand_id: model.brand_id,
+    model_id: model.id,
+    imei1: '356938035643809',
+    condition: 'box_pack',
+  }
+  await ask('POST', '/devices/opening-stock', { ...phone, cost_price: 40_000, asking_price: 45_000 })
+  const misc = [{ description: 'Cable', qty: 1, unit_price: 300, accessory_id: cable.id }]
+  const sale = await ask('POST', '/sales', { party_id: sajid.id, misc, paid: 300 })
+  const repairedPhone = { party_id: sajid.id, device_desc: 'Samsung A54', fault_codes: ['screen'] }
+  const repair = await ask('POST', '/repairs', repairedPhone)
+  await ask('PATCH', `/repairs/${repair.id}`, {
+    status: 'repaired',
+    labour: 2_000,
+  })
+  const readCash = async () => (await ask('GET', '/ledger/accounts'))[0].balance
+
+  /** The first try is saved, but its answer is lost. */
+  async function saveTwice(path: string, button: TextKey) {
+    await page.route(
+      `**/api/v1/${path}`,
+      async (route) => {
+        await route.fetch()
+        await route.abort()
+      },
+      { times: 1 },
+    )
+    await tap(button)
+    await page.getByText(/^No answer came, so this may have been saved already/).waitFor()
+    await tap(button)
+  }
+
+  await page.goto(`${server.baseUrl}/return/new?invoice=${sale.id}`)
+  await tap('ret.reason.fault')
+  await tap('counter.returnBtn')
+  await saveTwice('returns/sale', 'ret.cf.confirm')
+  await page.getByText(say('counter.returnDone')).waitFor()
+  expect([(await ask('GET', `/accessories/${cable.id}`)).qty, await readCash()]).toEqual([100, 0])
+
+  await page.goto(`${server.baseUrl}/repairs/${repair.id}`)
+  await tap('counter.giveBackCustomer')
+  await saveTwice(`repairs/${repair.id}/deliver`, 'counter.giveBackCustomer')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await readCash()).toBe(2_000)
+
+  await page.goto(`${server.baseUrl}/exchange/new`)
+  await page.getByText('Sajid Butt').click()
+  await tap('common.next')
+  await addPhone('490154203237518', '20000', 'exchange.addOld')
+  await tap('common.next')
+  await tap('exchange.pickNew')
+  await page.getByText(phone.imei1).click()
+  await tap('common.next')
+  await write('common.paid', '25000')
+  await saveTwice('exchanges', 'exchange.confirm')
+  await page.getByText(say('exchange.done')).waitFor()
+  expect(await readCash()).toBe(27_000)
 })
