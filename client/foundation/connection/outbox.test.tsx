@@ -315,19 +315,46 @@ test('what is deleted in one tab is gone in all, and nothing else is, whatever h
   vi.resetModules()
 })
 
-test('a device whose list was last written by release 1.0.0 starts, and sends what waits there', async () => {
-  const item = { ...anItem('old'), createdAt: '2026-12-28T10:00:00.000Z' }
-  localStorage.setItem('veltora.outbox', JSON.stringify({ queue: [item] }))
-  vi.resetModules()
-  const { flushOutbox } = await import('./sendOutbox.ts')
-  const server = await import('../../testing/server.ts')
-  server.signIn()
-  const requests = server.mockServer()
-  await flushOutbox(cache)
-  expect(requests.map(keyOf)).toEqual(['old'])
-  expect(readStoredQueue()).toEqual([])
-  vi.resetModules()
-})
+const waitingItem = { ...anItem('old'), createdAt: '2026-12-28T10:00:00.000Z' }
+const refusedItem = {
+  ...waitingItem,
+  id: 'refused',
+  form: { walkIn: true },
+  isTypedAnew: false,
+  error: 'Already sold',
+  errorUr: 'بک چکا ہے',
+  refusal: 'not_sellable',
+}
+test.each([
+  { release: '1.0.0', stored: { queue: [waitingItem] }, remaining: [] },
+  {
+    release: '1.3.0',
+    stored: {
+      queue: [
+        { ...refusedItem, at: 1_798_452_000_000 },
+        { ...waitingItem, at: 1_798_452_000_001 },
+      ],
+      gone: [{ id: 'sent', goneAt: 1_798_452_000_002 }],
+    },
+    remaining: [refusedItem],
+  },
+])(
+  'a device whose list was last written by release $release starts, and sends what waits there',
+  async ({ stored, remaining }) => {
+    localStorage.setItem('veltora.outbox', JSON.stringify(stored))
+    vi.resetModules()
+    const { flushOutbox } = await import('./sendOutbox.ts')
+    const { useOutbox } = await import('./outbox.ts')
+    const server = await import('../../testing/server.ts')
+    server.signIn()
+    const requests = server.mockServer()
+    await flushOutbox(cache)
+    expect(requests.map(keyOf)).toEqual(['old'])
+    expect(useOutbox.getState().queue).toEqual(remaining)
+    expect(readStoredQueue()).toHaveLength(remaining.length)
+    vi.resetModules()
+  },
+)
 
 test('an entry whose page was closed before the answer is sent by another page, and recognized if it is typed again', async () => {
   const openPage = async () => {
