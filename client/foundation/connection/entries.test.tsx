@@ -259,6 +259,7 @@ test('what was saved before it was changed is named, and only the user says that
 test.each([
   { answer: () => refusal(422, 'day_closed'), error: 'English day_closed' },
   { answer: () => refusal(502), error: null },
+  { answer: () => refusal(409, 'older_screen'), error: null },
 ])(
   'whose form was closed, his entry is in the waiting list with its error: $error',
   async ({ answer, error }) => {

@@ -252,11 +252,13 @@ export const postEntry = <Path extends string>(
 
 /**
  * Whether the write can be sent again, because the server hasn't decided about it: no answer, an expired sign-in, too many
- * requests, or a server error.
+ * requests, a server error, or a page from another release.
  */
 export const isRetryable = (error: unknown) =>
   error instanceof ApiError &&
-  ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
+  ([0, 401, 408, 429].includes(error.status) ||
+    error.status >= 500 ||
+    ['in_progress', 'older_screen'].includes(error.code))
 
 /** Whether the write may wait on this device: the server could not be reached, or the sign-in had expired. */
 const isUnreachable = (error: unknown) =>
