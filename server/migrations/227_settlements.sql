@@ -30,19 +30,25 @@ create table settlement (
   foreign key (shop_id, made_by) references debt (shop_id, document_id) on update cascade on delete cascade
 );
 
--- A payment that was made for a bill. Money that was on the khata before the bill was `made_by` the bill.
+-- What payments have paid. Money that was on the khata before the document was `made_by` the document.
 insert into settlement (shop_id, party_id, debit_id, credit_id, amount_paisa, made_by, device_id, at)
 select part.shop_id, payment.party_id, case payment.direction when 'in' then part.document_id else payment_id end,
   case payment.direction when 'in' then payment_id else part.document_id end, part.amount_paisa,
-  case when not adjusted then payment_id when not is_lending and payment.at <= debt.created_at then part.document_id end, device_id,
-  greatest(payment.at, debt.created_at)
+  case when not adjusted then payment_id
+    when not is_lending and payment.at <= owed_since then part.document_id
+    when is_cover then payment_id end,
+  device_id, greatest(payment.at, owed_since)
 from (
-  select shop_id, id, payment_id, document_id, amount_paisa, adjusted, device_id from allocation
+  select shop_id, id, payment_id, document_id, amount_paisa, adjusted, device_id, false as is_cover from allocation
   union all
-  select shop_id, 0, payment_id, document_id, amount_paisa, true, null from cover
+  select shop_id, 0, payment_id, document_id, amount_paisa, true, null, true from cover
 ) part
 join payment on payment.shop_id = part.shop_id and payment.id = payment_id
 join debt on debt.shop_id = part.shop_id and debt.document_id = part.document_id
+-- A payment in the other direction has paid back the document's credit.
+cross join lateral (
+  select case payment.direction when debt.direction then debt.created_at else credit_since end as owed_since
+) owed
 order by part.id;
 
 -- What one document has paid of another.
@@ -63,8 +69,8 @@ from (
 join debt debit on debit.shop_id = part.shop_id and debit.document_id = debit_id
 join debt paid on paid.shop_id = part.shop_id and paid.document_id = paid_id;
 
--- Len-den that was paid back: by len-den in the other direction, and the rest by other payments. Both sides are lined up, and the
--- parts that lie beside each other have paid each other.
+-- Money that was paid back: len-den and advances. Both sides are lined up, and the parts that lie beside each other have paid each
+-- other: first len-den, then the payments since the first len-den, and then older ones.
 insert into settlement (shop_id, party_id, debit_id, credit_id, amount_paisa, made_by, at)
 with used as (
   select shop_id, payment_id as id, sum(amount_paisa) as paisa from cover group by 1, 2
@@ -75,22 +81,20 @@ money as (
   from payment left join used using (shop_id, id) where voided_at is null
 ),
 lined_up as (
-  select *, sum(paisa) over (partition by shop_id, party_id, direction order by not is_lending, at, id) as until_paisa,
-    max(lent_paisa) over (partition by shop_id, party_id) as limit_paisa
+  select *, sum(paisa) over (partition by shop_id, party_id, direction order by not is_lending, at < lent_at, at, id) as until_paisa
   from (
-    select *, sum(paisa) filter (where is_lending) over (partition by shop_id, party_id, direction) as lent_paisa from money where paisa > 0
+    select *, min(at) filter (where is_lending) over (partition by shop_id, party_id) as lent_at from money where paisa > 0
   ) money
 )
-select debit.shop_id, debit.party_id, debit.id, credit.id, part.paisa, case when debit.at > credit.at then debit.id else credit.id end,
+select debit.shop_id, debit.party_id, debit.id, credit.id,
+  least(debit.until_paisa, credit.until_paisa) - greatest(debit.until_paisa - debit.paisa, credit.until_paisa - credit.paisa),
+  -- Receipts of release 1.3.0 named the len-den that was paid back, but no advance.
+  case when debit.is_lending or credit.is_lending then case when debit.at > credit.at then debit.id else credit.id end end,
   greatest(debit.at, credit.at)
 from lined_up debit
 join lined_up credit on credit.shop_id = debit.shop_id and credit.party_id = debit.party_id and credit.direction = 'in'
   and credit.until_paisa > debit.until_paisa - debit.paisa and debit.until_paisa > credit.until_paisa - credit.paisa
-cross join lateral (
-  select least(debit.until_paisa, credit.until_paisa, debit.limit_paisa)
-    - greatest(debit.until_paisa - debit.paisa, credit.until_paisa - credit.paisa) as paisa
-) part
-where debit.direction = 'out' and part.paisa > 0
+where debit.direction = 'out'
 order by debit.until_paisa, credit.until_paisa;
 
 create index settlement_debit on settlement (shop_id, debit_id);

@@ -22,6 +22,12 @@ async function openOldDatabase() {
 const isUpdated = (database: Database) =>
   database.transaction((tx) => tx.find(sql`select from migration where name = '225_column_names.sql'`))
 
+const listOwners = (database: Database) =>
+  database.transaction((tx) =>
+    tx.list<{ user: string; shop: string }>(sql`
+      select user_id as user, shop_id as shop from shop_member join app_user on app_user.id = user_id where role = 'owner'`),
+  )
+
 /**
  * Lists everything that makes up the tables. Names of constraints are left out, because renamed columns don't change them, and
  * parentheses, because a dump has more of them.
@@ -62,10 +68,7 @@ test('data of release 1.3.0 gets the tables of a new database, and the same is s
   await migrate(database)
   expect(await listStructure(database)).toEqual(newTables)
   expect(await listOpenDebts(sql`document_type not in ('payment', 'lending')`)).toEqual(openDebts)
-  const owners = await database.transaction((tx) =>
-    tx.list<{ user: string; shop: string }>(sql`
-      select user_id as user, shop_id as shop from shop_member join app_user on app_user.id = user_id where role = 'owner'`),
-  )
+  const owners = await listOwners(database)
   expect(owners).toHaveLength(2)
   for (const { user, shop } of owners) {
     await checkBooks(shop)
@@ -76,6 +79,60 @@ test('data of release 1.3.0 gets the tables of a new database, and the same is s
   said = []
   await migrate(database)
   expect(said).toEqual([])
+})
+
+test('after the update, receipts say which repairs and len-den they have paid, as in release 1.3.0', async () => {
+  const database = await openOldDatabase()
+  await migrate(database)
+  const receipts: string[] = []
+  for (const { user, shop } of await listOwners(database)) {
+    const owner = await signInAs(user, shop)
+    for (const { id, no } of (await owner.get('/payments')).body) {
+      const words = (await owner.get(`/payments/${id}/receipt`)).body
+        .replace(/<[^>]*>/g, ' ')
+        .replace(/\s+/g, ' ')
+      const [, paidDocuments] = /Set against Amount Rs\. (.*) After this payment/.exec(words) ?? []
+      if (paidDocuments && /\b(R|PAY)-/.test(paidDocuments)) receipts.push(`${no}: ${paidDocuments}`)
+    }
+  }
+  expect(receipts.sort()).toEqual([
+    'PAY-000010: R-000003 1,373',
+    'PAY-000011: R-000004 330.50',
+    'PAY-000014: R-000001 197.33 The khata 173.00 Total 370.33',
+    'PAY-000017: Len-den PAY-000010 380.49',
+    'PAY-000019: Len-den PAY-000010 770.02',
+    'PAY-000021: R-000001 1.00 The khata 16,173.01 Total 16,174.01',
+    'PAY-000022: R-000009 1,996.50',
+    'PAY-000039: Len-den PAY-000036 9,070',
+  ])
+})
+
+test('after the update, old len-den is paid back by the same money, and money that was given back needs no "Adjust"', async () => {
+  const database = await openOldDatabase()
+  const [{ user, shop }] = (await listOwners(database)) as [{ user: string; shop: string }]
+  const party = await database.transaction(async (tx) => {
+    const { id } = await tx.one<{ id: string }>(sql`
+      insert into party (shop_id, name, kinds) values (${shop}, 'Usman', '{customer}') returning id`)
+    // An advance, a loan that was paid back later, and a part of the advance that the shop gave back.
+    await tx.run(sql`
+      insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, balance_after_paisa, day, at, method, cash_account_id, user_id)
+      select ${shop}, 'OLD-' || day, ${id}, direction, is_lending, paisa, 0, day::date, day::date + time '12:00', 'cash',
+        (select id from cash_account where shop_id = ${shop} limit 1), ${user}
+      from (values ('2024-05-01', 'in', false, 500000), ('2024-05-02', 'out', true, 200000), ('2024-05-03', 'in', false, 200000),
+        ('2024-05-04', 'out', false, 300000)) old (day, direction, is_lending, paisa)`)
+    return id
+  })
+  await migrate(database)
+  const owner = await signInAs(user, shop)
+  const readOpenLending = async (day: string) =>
+    (await owner.get(`/shop-audit/lending?as_of=${day}`)).body.as_of.owed_to_shop.amount
+  expect([await readOpenLending('2024-05-02'), await readOpenLending('2024-05-03')]).toEqual([2000, 0])
+  const nothing = { amount: 0 }
+  expect((await owner.get(`/payments/lending/${party}`)).body.settle).toEqual({
+    in: nothing,
+    out: nothing,
+    both: nothing,
+  })
 })
 
 test.each([
