@@ -115,7 +115,8 @@ cross join lateral (
 ) version
 where old.voided_at is not null;
 
--- Amounts that were corrected, bills that were moved to another khata, and everything else that was reversed.
+-- Amounts that were corrected, expenses with another category or day, bills that were moved to another khata, and everything else that
+-- was reversed.
 insert into security_event (shop_id, user_id, at, kind, label, ref, before, after, amount_paisa, link)
 select log.shop_id, log.user_id, log.at, 'reversal', coalesce(
     (select concat_ws(' · ', category.name, description) from expense join expense_category category on category.id = category_id
@@ -131,7 +132,7 @@ cross join lateral (
     (before_paisa - log.amount_paisa) * case entity when 'repair' then -1 else 1 end
   where before_paisa <> log.amount_paisa and action <> 'approve'
   union all
-  select to_jsonb(was), to_jsonb(becomes), log.amount_paisa where was is not null and entity in ('invoice', 'purchase')
+  select to_jsonb(was), to_jsonb(becomes), log.amount_paisa where was is not null and entity in ('invoice', 'purchase', 'expense')
 ) version (before, after, amount_paisa);
 
 insert into security_event (shop_id, user_id, at, kind, label, ref, before, after, reason, amount_paisa, link)

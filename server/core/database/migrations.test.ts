@@ -70,12 +70,24 @@ test('data of release 1.3.0 gets the tables of a new database, and the same is s
   expect(await listOpenDebts(sql`document_type not in ('payment', 'lending')`)).toEqual(openDebts)
   const owners = await listOwners(database)
   expect(owners).toHaveLength(2)
+  const editedExpenses: string[] = []
   for (const { user, shop } of owners) {
     await checkBooks(shop)
     const owner = await signInAs(user, shop)
-    const { counts } = (await owner.get('/shop-audit/security?date_from=2025-03-01&date_to=2025-03-31')).body
+    const { counts, rows } = (await owner.get('/shop-audit/security?date_from=2025-03-01&date_to=2025-03-31'))
+      .body
     expect(counts).toMatchObject({ void: expect.any(Number), discount: expect.any(Number) })
+    for (const { link, ref, before, after } of rows)
+      if (link?.type === 'expense' && after) editedExpenses.push(`${ref}: ${before} → ${after}`)
   }
+  expect(editedExpenses.sort()).toEqual([
+    'EXP-000001: 1246.5 → 1888.33',
+    'EXP-000001: 647 → 1246.5',
+    'EXP-000001: Shop repairs → Salaries',
+    'EXP-000001: Shop supplies → Shop repairs',
+    'EXP-000002: 1088.5 → 1253',
+    'EXP-000002: Advertising → Lost or damaged stock',
+  ])
   said = []
   await migrate(database)
   expect(said).toEqual([])
