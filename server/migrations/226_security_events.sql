@@ -263,6 +263,25 @@ select shop_id, user_id, at, 'drawer', to_jsonb(rupees(counted_paisa - differenc
 from day_close, lateral (select counted_paisa - opening_paisa - in_paisa + out_paisa - after_midnight_paisa as difference) drawer
 where abs(difference) >= 10000;
 
+-- Goods that went back to their seller without all the money. What a dealer owes isn't missing.
+insert into security_event (shop_id, user_id, at, kind, label, ref, before, after, reason, amount_paisa, link)
+select back.shop_id, back.user_id, back.at, 'reversal', party.name, back.no, to_jsonb(rupees(amount_paisa)),
+  to_jsonb(rupees(amount_paisa - missing_paisa)), reason, -missing_paisa, jsonb_build_object('type', 'purchase', 'id', purchase.id)
+from bill_return back
+join purchase on purchase.shop_id = back.shop_id and purchase.id = purchase_id
+left join party on party.shop_id = back.shop_id and party.id = back.party_id
+cross join lateral (
+  select cut_paisa + case when purchase.kind in ('supplier', 'shop') then 0 else to_khata_paisa - cancelled_debt_paisa end as missing_paisa
+) money
+where back.voided_at is null and missing_paisa > 0;
+
+-- Records that were entered two or more days late.
+insert into security_event (shop_id, user_id, at, kind, ref, before, after, amount_paisa, link)
+select shop_id, user_id, at, 'dated_back', ref, to_jsonb(to_char(entered_on, 'DD-MM-YYYY')), to_jsonb(to_char(counts_on, 'DD-MM-YYYY')),
+  amount_paisa, case when paper_id is not null then jsonb_build_object('type', entity, 'id', paper_id) end
+from activity cross join lateral (select (at at time zone 'UTC' + interval '300 minutes')::date as entered_on) entry
+where counts_on < entered_on - 1 and entity in ('invoice', 'purchase', 'payment', 'expense');
+
 -- Wrong PINs, deleted records, and changes of passwords and shops.
 insert into security_event (shop_id, user_id, at, kind, label, log_entry)
 select shop_id, user_id, at,

@@ -76,7 +76,7 @@ test('data of release 1.3.0 gets the tables of a new database, and the same is s
     const owner = await signInAs(user, shop)
     const { counts, rows } = (await owner.get('/shop-audit/security?date_from=2025-03-01&date_to=2025-03-31'))
       .body
-    expect(counts).toMatchObject({ void: expect.any(Number), discount: expect.any(Number) })
+    expect(counts).toMatchObject({ void: expect.any(Number), dated_back: expect.any(Number) })
     for (const { link, ref, before, after } of rows)
       if (link?.type === 'expense' && after) editedExpenses.push(`${ref}: ${before} → ${after}`)
   }
