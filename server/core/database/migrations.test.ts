@@ -71,15 +71,17 @@ test('data of release 1.3.0 gets the tables of a new database, and the same is s
   const owners = await listOwners(database)
   expect(owners).toHaveLength(2)
   const editedExpenses: string[] = []
+  const listedKinds = new Set<string>()
   for (const { user, shop } of owners) {
     await checkBooks(shop)
     const owner = await signInAs(user, shop)
     const { counts, rows } = (await owner.get('/shop-audit/security?date_from=2025-03-01&date_to=2025-03-31'))
       .body
-    expect(counts).toMatchObject({ void: expect.any(Number), dated_back: expect.any(Number) })
+    for (const kind of Object.keys(counts)) listedKinds.add(kind)
     for (const { link, ref, before, after } of rows)
       if (link?.type === 'expense' && after) editedExpenses.push(`${ref}: ${before} → ${after}`)
   }
+  for (const kind of ['void', 'discount', 'dated_back', 'transfer']) expect(listedKinds).toContain(kind)
   expect(editedExpenses.sort()).toEqual([
     'EXP-000001: 1246.5 → 1888.33',
     'EXP-000001: 647 → 1246.5',
