@@ -189,7 +189,7 @@ async function readUnitLines(
 
 /**
  * Reads the units of a sale. For a late write, `asking_paisa` is the lowest price that was asked since the time of the sale: if the
- * shop has raised the price meanwhile, the customer had already left with the goods.
+ * shop has raised the price meanwhile, the customer had already left with the goods. `null`: at some time since, it had no price.
  */
 async function readOfferedUnits(
   tx: Transaction,
@@ -200,7 +200,8 @@ async function readOfferedUnits(
   if (!madeAt) return units
   // Use the time at which the sale is booked, not `madeAt`: on a closed day, a salesman could otherwise claim any old price.
   const lowestPrices = await tx.list<Pick<Unit, 'id' | 'asking_paisa'>>(sql`
-    select device.id, least(asking_paisa, min((data ->> 'from')::numeric * 100)::bigint) as asking_paisa
+    select device.id,
+      nullif(least(coalesce(asking_paisa, 0), min(coalesce((data ->> 'from')::numeric * 100, 0))::bigint), 0) as asking_paisa
     from device join device_event event on event.shop_id = device.shop_id and device_id = device.id and event.round = device.round
     where device.shop_id = ${shop} and device.id = any(${ids}::uuid[]) and type = 'price_changed' and not reversed and at > ${at}
     group by device.id, asking_paisa`)
@@ -258,10 +259,10 @@ async function readOtherLines(
   const ids = misc.flatMap((line) => line.accessory_id ?? [])
   const items = ids.length
     ? await tx.list<SoldItem>(sql`
-        select id, ${itemLabelSql} as label, least(min_price_paisa, (
-            select min(old_paisa) from item_price_change change
+        select id, ${itemLabelSql} as label, nullif(least(coalesce(min_price_paisa, 0), (
+            select min(coalesce(old_paisa, 0)) from item_price_change change
             where change.shop_id = item.shop_id and item_id = item.id and field = 'min_price' and change.at > ${at}
-          )) as min_price_paisa, warranty_days, warranty_terms, tax_rate, tax_inclusive
+          )), 0) as min_price_paisa, warranty_days, warranty_terms, tax_rate, tax_inclusive
         from item where shop_id = ${shop} and id = any(${ids}::uuid[])`)
     : []
   return misc.map((line) => {

@@ -214,6 +214,19 @@ test('a sale that waited on a device is held to the prices at which the goods le
   expect(await offer(other, 45_000, 300, yesterday)).toBe('approval_required')
 })
 
+test('a sale that waited on a device is not refused because its goods had no lowest price at that time', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const phone = await enterPhone(owner, { asking_price: null })
+  const cable = await enterItem(owner)
+  await expectOk(owner.patch(`/devices/${phone.id}`, { asking_price: 50_000 }))
+  await expectOk(owner.patch(`/accessories/${cable.id}`, { min_price: 300 }))
+  const sale = aSale({ devices: [unitLine(phone, 45_000)], misc: [itemLine(cable, 1, 250)] })
+  expect((await salesman.post('/sales', sale)).code).toBe('approval_required')
+  const yesterday = { 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() }
+  await expectOk(salesman.post('/sales', sale, yesterday))
+})
+
 test("a salesman goes under the asking price as the shop's rule says, and never under cost", async () => {
   const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')
