@@ -59,6 +59,8 @@ test.each<[string, object]>([
   ['bechi iphone 12\nRate: 50k', { kind: 'sale', price: 50_000 }],
   ['Customer: Ali\nPrice: 50,000', { kind: null }],
   ['[31/12, 5:42 pm] Bilal: *SALE*\nPrice: 50,000\n[31/12, 5:50 pm] +92 300 7654321: *PAYMENT RECEIVED*\nName: Ali', { kind: 'sale', person: undefined, unknown: ['PAYMENT RECEIVED', 'Name: Ali'] }],
+  ['[31/12, 5:42 pm] Bilal: bechi iphone 12\nRate: 50k\n[31/12, 5:50 pm] Bilal: Sold iPhone 13\nCustomer: Ali\nPaid: 20,000', { price: 50_000, person: undefined, paid: undefined }],
+  ['[31/12, 5:42 pm] Bilal: *SALE*\n[31/12, 5:43 pm] Bilal: Price: 50,000', { kind: 'sale', price: 50_000, unknown: [] }],
   // The phone
   ['Mobile: 0300-123 4567', { phone: '03001234567', mobile: undefined }],
   ['Mobile: Samsung A54 8/256 used PTA', { mobile: 'Samsung A54 8/256 used PTA', ram: 8, storage: '256GB', condition: 'used', pta: 'pta_approved' }],

@@ -19,6 +19,8 @@ interface Line {
   /** The field that the line's label names. `undefined`: the line has no known label. */
   field?: Field | undefined
   value: string
+  /** The line begins one of several messages that were copied together. */
+  startsMessage?: boolean
   /** What the line says. `undefined`: it wasn't read. */
   values?: Values | undefined
 }
@@ -26,9 +28,9 @@ interface Line {
 /** Reads a message from the shop's group. `chosenKind`: the kind of entry, if the user has chosen it. */
 export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedEntry {
   const allLines = parseLines(text)
-  // People sometimes copy several messages together. Only the first one is read.
-  const [, nextHeading] = allLines.filter(({ field, value }) => !field && isHeading(value))
-  const firstLines = nextHeading ? allLines.slice(0, allLines.indexOf(nextHeading)) : allLines
+  // People sometimes copy several messages together. Only the first entry is read.
+  const [, nextEntry] = allLines.filter(startsEntry)
+  const firstLines = nextEntry ? allLines.slice(0, allLines.indexOf(nextEntry)) : allLines
   const kind = chosenKind ?? findKind(firstLines)
   // People fill in both amounts of a len-den: "Diye: 0", "Liye: 2,500".
   const filledLines =
@@ -58,6 +60,13 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   }
 }
 
+/** An entry starts with a heading, or with a message whose first line names the kind of entry: "Sold iPhone 13". */
+const startsEntry = ({ field, value, startsMessage }: Line) =>
+  !field && (isHeading(value) || (startsMessage && detectEntryKind(value)))
+
+/** WhatsApp puts the time and the sender before each message if several are copied: "[31/12, 5:42 pm] Bilal: ". */
+const senderPattern = /^\[[^\]]*\d:\d\d[^\]]*\][^:]*:\s*/
+
 /** Splits a text into lines, without WhatsApp's formatting marks and the empty fields of a blank form. */
 const parseLines = (text: string): Line[] =>
   foldDigits(text)
@@ -65,10 +74,12 @@ const parseLines = (text: string): Line[] =>
     .replace(/\d ?\*(?= ?\d)|[*_~`\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, (match) =>
       match.length > 1 ? match : '',
     )
-    // WhatsApp puts the time and the sender before each message if several are copied: "[31/12, 5:42 pm] Bilal: ".
-    .replace(/^\s*\[[^\]\n]*\d:\d\d[^\]\n]*\][^:\n]*:/gm, '')
     .split('\n')
-    .map((line) => parseLine(line.trim()))
+    .map((line) => line.trim())
+    .map((line) => ({
+      ...parseLine(line.replace(senderPattern, '')),
+      startsMessage: senderPattern.test(line),
+    }))
     // "Paid: ❌" says something, but a line of emojis without a label is only decoration.
     .filter(({ field, value }) => (field ? /[\p{L}\d\p{So}]/u : /[\p{L}\d]/u).test(value))
 
