@@ -202,7 +202,7 @@ async function readOfferedUnits(
   const lowestPrices = await tx.list<Pick<Unit, 'id' | 'asking_paisa'>>(sql`
     select device.id,
       nullif(least(coalesce(asking_paisa, 0), min(coalesce((data ->> 'from')::numeric * 100, 0))::bigint), 0) as asking_paisa
-    from device join device_event event on event.shop_id = device.shop_id and device_id = device.id and event.round = device.round
+    from device join device_event event on event.shop_id = device.shop_id and device_id = device.id
     where device.shop_id = ${shop} and device.id = any(${ids}::uuid[]) and type = 'price_changed' and not reversed and at > ${at}
     group by device.id, asking_paisa`)
   return units.map((unit) => ({ ...unit, ...lowestPrices.find(({ id }) => id === unit.id) }))

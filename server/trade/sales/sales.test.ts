@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
+import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { dueDayAfter } from '../../../contract/trade/schedule.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
@@ -223,6 +224,21 @@ test('a sale that waited on a device is not refused because its goods had no low
   await expectOk(owner.patch(`/accessories/${cable.id}`, { min_price: 300 }))
   const sale = aSale({ devices: [unitLine(phone, 45_000)], misc: [itemLine(cable, 1, 250)] })
   expect((await salesman.post('/sales', sale)).code).toBe('approval_required')
+  const yesterday = { 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() }
+  await expectOk(salesman.post('/sales', sale, yesterday))
+})
+
+test('a sale that waited on a device is not refused because the purchase of its phone was edited twice meanwhile', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const line = await phoneLine(40_000, {}, { asking_price: 45_000 })
+  let { id, party_id, lines } = await buy(owner, { devices: [line] })
+  for (const extra_costs_note of ['Rickshaw', 'Rickshaw and tea']) {
+    const edited = { kind: 'supplier', party_id, paid: 0, devices: [{ ...line, asking_price: 50_000 }] }
+    const bill = { ...edited, extra_costs_note, reason: 'A mistake' }
+    ;({ id, party_id, lines } = await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, bill)))
+  }
+  const sale = aSale({ devices: [unitLine({ id: lines[0]!.device_id! }, 45_000)] })
   const yesterday = { 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() }
   await expectOk(salesman.post('/sales', sale, yesterday))
 })
