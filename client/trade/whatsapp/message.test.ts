@@ -72,6 +72,8 @@ test.each<[string, object]>([
   ['Mobile: iPhone 11 64GB npta', { pta: 'non_pta' }],
   ['Mobile: iPhone 11 unapproved', { pta: 'non_pta' }],
   ['Mobile: iPhone 11 PTA block', { pta: 'non_pta' }],
+  ['Mobile: iPhone 11 PTA no', { pta: 'non_pta' }],
+  ['Mobile: iPhone 11 PTA no open no repair', { pta: 'pta_approved' }],
   ['Condition: Open box', { condition: 'open_box' }],
   // Other words beside the value
   ['Price: 54,000 only\nPaid: 40,000 by cash\nUdhaar: 14,000 baqi', { price: 54_000, paid: 40_000, method: 'cash', udhaar: 14_000, unknown: [] }],

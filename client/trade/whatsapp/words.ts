@@ -62,7 +62,9 @@ export const detectCondition = createDetector<DeviceCondition>({
 })
 
 export const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
-  non_pta: /\b(n-?pta|(no[nt]?|un|without)\s*-?\s*(pta|approved))|pta\s*(no|na?hi|pending|block(ed)?)\b/i,
+  // "PTA no open no repair" means an approved phone that nobody has opened or repaired.
+  non_pta:
+    /\b(n-?pta|(no[nt]?|un|without)\s*-?\s*(pta|approved))|pta\s*(no(?! \w)|na?hi|pending|block(ed)?)\b/i,
   jv: /\bjv\b/i,
   cpid: /cp\s*-?\s*id/i,
   pta_approved: /pta|approved/i,
