@@ -252,7 +252,7 @@ type CostedLine = OtherLine & { cost_paisa: Paisa }
  */
 async function readOtherLines(
   tx: Transaction,
-  { shop, at }: Asker,
+  { shop, at, madeAt }: Asker,
   { misc }: NewSale,
   previousSale: PreviousSale | undefined,
 ): Promise<OtherLine[]> {
@@ -261,7 +261,7 @@ async function readOtherLines(
     ? await tx.list<SoldItem>(sql`
         select id, ${itemLabelSql} as label, nullif(least(coalesce(min_price_paisa, 0), (
             select min(coalesce(old_paisa, 0)) from item_price_change change
-            where change.shop_id = item.shop_id and item_id = item.id and field = 'min_price' and change.at > ${at}
+            where ${madeAt !== undefined} and change.shop_id = item.shop_id and item_id = item.id and field = 'min_price' and change.at > ${at}
           )), 0) as min_price_paisa, warranty_days, warranty_terms, tax_rate, tax_inclusive
         from item where shop_id = ${shop} and id = any(${ids}::uuid[])`)
     : []

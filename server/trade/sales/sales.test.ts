@@ -19,6 +19,7 @@ import {
   unitLine,
 } from '../../testing/goods.ts'
 import { givePin, startProvider, startShop, testApp } from '../../testing/shop.ts'
+import { travelTo } from '../../testing/worked-example.ts'
 
 const reason = { reason: 'A mistake' }
 
@@ -241,6 +242,17 @@ test('a sale that waited on a device is not refused because the purchase of its 
   const sale = aSale({ devices: [unitLine({ id: lines[0]!.device_id! }, 45_000)] })
   const yesterday = { 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() }
   await expectOk(salesman.post('/sales', sale, yesterday))
+})
+
+test("a raised lowest price holds at once, although the computer's clock was ahead when it was raised", async () => {
+  await travelTo('2027-03-01', '12:50')
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const cable = await enterItem(owner, { min_price: 250 })
+  await expectOk(owner.patch(`/accessories/${cable.id}`, { min_price: 300 }))
+  await travelTo('2027-03-01', '12:05')
+  const sale = aSale({ misc: [itemLine(cable, 1, 250)] })
+  expect((await salesman.post('/sales', sale)).code).toBe('approval_required')
 })
 
 test("a salesman goes under the asking price as the shop's rule says, and never under cost", async () => {
