@@ -21,6 +21,7 @@ import { readKhata } from '../../books/khata.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage } from '../../core/http/requests.ts'
+import { shopDaySql } from '../../core/periods.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { billsBalancePaisaSql } from '../../parties/parties.ts'
 import { type Approver, approvePrice, type Offer, priceRefusal } from '../../stock/price-rules.ts'
@@ -188,22 +189,22 @@ async function readUnitLines(
 }
 
 /**
- * Reads the units of a sale. For a late write, `asking_paisa` is the lowest price that was asked since the time of the sale: if the
- * shop has raised the price meanwhile, the customer had already left with the goods. `null`: at some time since, it had no price.
+ * Reads the units of a sale. For a late write, `asking_paisa` is the lowest price that was asked since the morning of its day: the
+ * device may have been offline since then, and showed that price. `null`: at some time since, the unit had no price.
  */
 async function readOfferedUnits(
   tx: Transaction,
-  { shop, at, madeAt }: Asker,
+  { shop, day, madeAt }: Asker,
   ids: string[],
 ): Promise<Unit[]> {
   const units = await readUnits(tx, shop, ids)
   if (!madeAt) return units
-  // Use the time at which the sale is booked, not `madeAt`: on a closed day, a salesman could otherwise claim any old price.
+  // Use the day on which the sale is booked, not `madeAt`: on a closed day, a salesman could otherwise claim any old price.
   const lowestPrices = await tx.list<Pick<Unit, 'id' | 'asking_paisa'>>(sql`
     select device.id,
       nullif(least(coalesce(asking_paisa, 0), min(coalesce((data ->> 'from')::numeric * 100, 0))::bigint), 0) as asking_paisa
     from device join device_event event on event.shop_id = device.shop_id and device_id = device.id
-    where device.shop_id = ${shop} and device.id = any(${ids}::uuid[]) and type = 'price_changed' and not reversed and at > ${at}
+    where device.shop_id = ${shop} and device.id = any(${ids}::uuid[]) and type = 'price_changed' and not reversed and event.day >= ${day}
     group by device.id, asking_paisa`)
   return units.map((unit) => ({ ...unit, ...lowestPrices.find(({ id }) => id === unit.id) }))
 }
@@ -248,11 +249,11 @@ type CostedLine = OtherLine & { cost_paisa: Paisa }
 
 /**
  * Reads the lines without a unit. In an edited bill, an item keeps its old lowest price and warranty. For a late write, its
- * lowest price is the lowest one since the time of the sale, as for units.
+ * lowest price is the lowest one since the morning of its day, as for units.
  */
 async function readOtherLines(
   tx: Transaction,
-  { shop, at, madeAt }: Asker,
+  { shop, day, madeAt }: Asker,
   { misc }: NewSale,
   previousSale: PreviousSale | undefined,
 ): Promise<OtherLine[]> {
@@ -261,7 +262,7 @@ async function readOtherLines(
     ? await tx.list<SoldItem>(sql`
         select id, ${itemLabelSql} as label, nullif(least(coalesce(min_price_paisa, 0), (
             select min(coalesce(old_paisa, 0)) from item_price_change change
-            where ${madeAt !== undefined} and change.shop_id = item.shop_id and item_id = item.id and field = 'min_price' and change.at > ${at}
+            where ${madeAt !== undefined} and change.shop_id = item.shop_id and item_id = item.id and field = 'min_price' and ${shopDaySql(sql`change.at`)} >= ${day}
           )), 0) as min_price_paisa, warranty_days, warranty_terms, tax_rate, tax_inclusive
         from item where shop_id = ${shop} and id = any(${ids}::uuid[])`)
     : []

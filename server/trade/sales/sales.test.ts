@@ -189,12 +189,12 @@ test('a sale is not booked for another total than the seller has seen, unless it
   await expectOk(sell(51_180))
 })
 
-test('a sale that waited on a device is held to the prices at which the goods left, unless its day is closed', async () => {
+test('a sale that waited on a device is held to the prices since the morning of its day, unless that day is closed', async () => {
+  await travelTo('2027-03-01')
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const [phone, other] = [await enterPhone(owner), await enterPhone(owner)]
   const cable = await enterItem(owner, { min_price: 250 })
-  const yesterday = { 'x-made-at': new Date(Date.now() - 86_400_000).toISOString() }
   const offer = async (unit: typeof phone, price: number, cablePrice: number, headers = {}) => {
     const sale = aSale({ devices: [unitLine(unit, price)], misc: [itemLine(cable, 1, cablePrice)] })
     return (await salesman.post('/sales', sale, headers)).code
@@ -204,16 +204,16 @@ test('a sale that waited on a device is held to the prices at which the goods le
       await expectOk(owner.patch(`/devices/${id}`, { asking_price }))
   await expectOk(owner.patch(`/accessories/${cable.id}`, { min_price: 300 }))
 
-  const justNow = { 'x-made-at': new Date().toISOString() }
-  expect(await offer(phone, 45_000, 300, justNow)).toBe('approval_required')
-  expect(await offer(phone, 48_000, 250, justNow)).toBe('approval_required')
-  expect(await offer(phone, 44_999, 250, yesterday)).toBe('approval_required')
-  expect(await offer(phone, 45_000, 249, yesterday)).toBe('approval_required')
-  expect(await offer(phone, 45_000, 250, yesterday)).toBeUndefined()
+  const afterwards = { 'x-made-at': new Date().toISOString() }
+  expect(await offer(phone, 45_000, 250)).toBe('approval_required')
+  expect(await offer(phone, 44_999, 250, afterwards)).toBe('approval_required')
+  expect(await offer(phone, 45_000, 249, afterwards)).toBe('approval_required')
+  expect(await offer(phone, 45_000, 250, afterwards)).toBeUndefined()
   const soldBelowAsking = await owner.get('/shop-audit/security?kind=below_asking')
   expect(soldBelowAsking.body.rows).toEqual([])
   await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
-  expect(await offer(other, 45_000, 300, yesterday)).toBe('approval_required')
+  await travelTo('2027-03-02')
+  expect(await offer(other, 45_000, 300, afterwards)).toBe('approval_required')
 })
 
 test('a sale that waited on a device is not refused because its goods had no lowest price at that time', async () => {
