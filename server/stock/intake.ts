@@ -235,13 +235,12 @@ async function prepareUnits(
             !ownNumbers.length),
       )
     )?.unit
-    // If an edit corrects the IMEI of a phone that the shop had before this purchase, another phone was bought. It gets a barcode of
-    // its own, because older bills show the phone with the old IMEI.
-    const roundBeforeEdit = roundsBeforeEdit.find(({ device_id }) =>
-      existingUnit
-        ? device_id === existingUnit.id
-        : existingUnits.some(({ unit }) => unit.id === device_id && unit.barcode === device.barcode),
-    )
+    // An edit can correct the IMEI to that of another phone. The line's barcode then still names the unit of the old version.
+    const unitWithBarcode = existingUnits.find(({ unit }) => unit.barcode === device.barcode)?.unit
+    const roundBeforeEdit =
+      roundsBeforeEdit.find(({ device_id }) => device_id === existingUnit?.id) ??
+      roundsBeforeEdit.find(({ device_id }) => device_id === unitWithBarcode?.id)
+    // A phone that the shop never had before gets a barcode of its own, because older bills show the phone with the old IMEI.
     if (roundBeforeEdit && !existingUnit) device.barcode = null
     // Don't check the numbers of units that come from another branch, because that branch has checked them already.
     if (!isFromBranch) checkUnitNumbers(device, label, existingUnit)

@@ -164,24 +164,34 @@ test('a corrected IMEI stays with its phone: on no older bill, and in a branch t
   for (const shop of [id, branch.id]) await checkBooks(shop)
 })
 
-test('the papers of a seller go with his phone if it was bought with the IMEI of one that was sold before', async () => {
-  const { id, owner } = await startShop()
-  const soldPhone = await enterPhone(owner)
-  await sell(owner, { devices: [unitLine(soldPhone, 45_000)] })
-  const line = await phoneLine(30_000, { condition: 'used', imei1: soldPhone.imei1, notes: 'Scratch' })
-  const bill = await buy(owner, { kind: 'walk_in', devices: [line] })
-  const checkOf = (phone: string) => `/devices/${phone}/verification`
-  await expectOk(owner.put(checkOf(soldPhone.id), { cnic_no: '35202-7654321-3', egadget_result: 'clear' }))
+test.each([
+  { typed: 'that of a phone that was sold before', correct: 'new' },
+  { typed: 'new', correct: 'that of a phone that was sold before' },
+])(
+  'the papers of a seller go with his phone if its IMEI is corrected: typed $typed, correct $correct',
+  async ({ typed }) => {
+    const { id, owner } = await startShop()
+    const soldPhone = await enterPhone(owner)
+    await sell(owner, { devices: [unitLine(soldPhone, 45_000)] })
+    const soldImei = { imei1: soldPhone.imei1 }
+    const [typedImei, correctImei] = typed === 'new' ? [{}, soldImei] : [soldImei, {}]
+    const line = await phoneLine(30_000, { condition: 'used', notes: 'Scratch', ...typedImei })
+    const bill = await buy(owner, { kind: 'walk_in', devices: [line] })
+    const wrongPhone = bill.lines[0]!.device_id!
+    const { barcode } = (await owner.get(`/devices/${wrongPhone}`)).body
+    const checkOf = (phone: string) => `/devices/${phone}/verification`
+    await expectOk(owner.put(checkOf(wrongPhone), { cnic_no: '35202-7654321-3', egadget_result: 'clear' }))
 
-  const devices = [await phoneLine(30_000, { condition: 'used', barcode: soldPhone.barcode })]
-  const edit = { kind: bill.kind, party_id: bill.party_id, devices, paid: 0, reason }
-  const edited = await expectOk<Purchase>(owner.post(`/purchases/${bill.id}/replace`, edit))
-  const phone = edited.lines[0]!.device_id!
-  expect(phone).not.toBe(soldPhone.id)
-  expect((await owner.get(checkOf(phone))).body).toMatchObject({ cnic_no: '35202-7654321-3' })
-  expect((await owner.get(`/devices/${phone}`)).body.notes).toBe('Scratch')
-  await checkBooks(id)
-})
+    const devices = [await phoneLine(30_000, { condition: 'used', barcode, ...correctImei })]
+    const edit = { kind: bill.kind, party_id: bill.party_id, devices, paid: 0, reason }
+    const edited = await expectOk<Purchase>(owner.post(`/purchases/${bill.id}/replace`, edit))
+    const phone = edited.lines[0]!.device_id!
+    expect(phone).not.toBe(wrongPhone)
+    expect((await owner.get(checkOf(phone))).body).toMatchObject({ cnic_no: '35202-7654321-3' })
+    expect((await owner.get(`/devices/${phone}`)).body.notes).toBe('Scratch')
+    await checkBooks(id)
+  },
+)
 
 test('an edit keeps what was first asked for a phone, and puts it right where no other price was asked since', async () => {
   const { owner } = await startShop()
