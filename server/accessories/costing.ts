@@ -15,6 +15,8 @@ export interface ItemStock {
 
 export interface Batch {
   id: string
+  /** The batch's position in the item's history. If a purchase is edited, its new batch takes the place of the old one. */
+  place: number
   qty: number
   value: Paisa
 }
@@ -182,14 +184,17 @@ function addPieces(itemStock: ItemStock, newPieces: Pieces, valuation: Valuation
 }
 
 /**
- * Takes up to `qty` pieces from the batches, the oldest first. With `recordedPieces`, no batch gives more than was recorded for it.
+ * Takes up to `qty` pieces from the batches, the oldest first. With `recordedPieces`, no batch gives more than was recorded for its
+ * place.
  */
 function takeFromBatches(batches: Batch[], qty: number, recordedPieces?: BatchPieces[]): BatchPieces[] {
   const pieces_by_batch: BatchPieces[] = []
+  const places = new Map<string | null, number>(batches.map(({ id, place }) => [id, place]))
   let remainingQty = qty
   for (const batch of batches) {
-    const recordedQty = recordedPieces?.find((part) => part.batch === batch.id)?.qty ?? 0
-    const takenQty = Math.min(remainingQty, batch.qty, recordedPieces ? recordedQty : batch.qty)
+    const recordedParts = recordedPieces?.filter((part) => places.get(part.batch) === batch.place)
+    const maxQty = recordedParts ? sumOf(recordedParts, (part) => part.qty) : batch.qty
+    const takenQty = Math.min(remainingQty, batch.qty, maxQty)
     if (takenQty <= 0) continue
     const value = proportionalValue(batch.value, takenQty, batch.qty)
     batch.qty -= takenQty

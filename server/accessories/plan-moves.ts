@@ -531,7 +531,7 @@ function listUndoneIds(undoings: Undoing[]) {
 
 interface Item extends ItemStock {
   id: string
-  batches: (Batch & { place: number; newBatch?: NewBatch & { qty_in: number; value_in: Paisa } })[]
+  batches: (Batch & { newBatch?: NewBatch & { qty_in: number; value_in: Paisa } })[]
   label: string
   price: Paisa
   markup_pct: number | null

@@ -76,6 +76,38 @@ test.each([
   },
 )
 
+test.each([
+  { valuation: 'fifo', atHome: 600, inBranch: 900 },
+  { valuation: 'avg', atHome: 583.33, inBranch: 916.67 },
+])(
+  'a deleted sale leaves no profit behind if the purchase of pieces in a branch is edited before and after: $valuation',
+  async ({ valuation, atHome, inBranch }) => {
+    const home = await startShop()
+    const branch = await home.openBranch()
+    await expectOk(home.owner.patch('/shops/current', { item_prefs: { valuation } }))
+    const cable = await enterItem(home.owner, { opening_qty: 5, opening_cost: 100 })
+    const sale = await sell(home.owner, { misc: [itemLine(cable, 4, 900)] })
+    const misc = [itemLine(cable, 5, 200)]
+    let { id, party_id } = await buy(home.owner, { misc })
+    await expectOk(
+      home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 5 }] }),
+    )
+    const editReference = async (reference: string) => {
+      const edit = { kind: 'supplier', party_id, misc, paid: 0, reference, reason: 'Typed wrong' }
+      id = (await expectOk<{ id: string }>(home.owner.post(`/purchases/${id}/replace`, edit))).id
+    }
+    await editReference('Bill 7')
+    await expectOk(home.owner.post(`/sales/${sale.id}/void`, { reason: 'Typed twice' }))
+    await editReference('Bill 8')
+    const ledgers = await Promise.all([home, branch].map(({ id }) => readLedger(id)))
+    expect(ledgers.map(({ inventory, cogs = 0 }) => [inventory, cogs])).toEqual([
+      [atHome, 0],
+      [inBranch, 0],
+    ])
+    for (const { id } of [home, branch]) await checkBooks(id)
+  },
+)
+
 test('a purchase that was typed twice is deleted, even if a branch has sold some of the goods since', async () => {
   const home = await startShop()
   const branch = await home.openBranch()
