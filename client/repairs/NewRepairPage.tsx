@@ -50,7 +50,7 @@ function NewRepair() {
   })
   const readyByField = fieldProps('readyBy')
   const today = useToday()
-  const { saveNewRepair, savedRepair, ...requestState } = useSaveNewRepair(unitId, faultCodesQuery.data)
+  const { saveNewRepair, savedRepair, ...requestState } = useSaveNewRepair(form, unitId, faultCodesQuery.data)
   const missingFields = {
     'repair.customer': !unitId && !form.customer,
     'counter.phoneName': !unitId && !form.phoneName.trim(),
@@ -64,7 +64,7 @@ function NewRepair() {
   return (
     <div className="space-y-4">
       <PageHeader title="counter.rTitleNew" help="repair.new" />
-      <Form onSubmit={() => saveNewRepair(form)}>
+      <Form onSubmit={saveNewRepair}>
         <Columns>
           <Column>
             <fieldset {...repairFieldsetProps}>

@@ -3,7 +3,7 @@ import type { Party } from '../../contract/parties.ts'
 import type { LabSending } from '../../contract/repairs/labs.ts'
 import type { FaultCode, NewRepair } from '../../contract/repairs/repairs.ts'
 import type { ReceivedItem } from '../../contract/repairs/values.ts'
-import { useIsMounted } from '../foundation/connection/entries.ts'
+import { useIsMounted, useResumeIfSending } from '../foundation/connection/entries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { printDocument } from '../foundation/documents/index.ts'
 import { useDraftedEntry } from '../foundation/drafts.ts'
@@ -76,7 +76,11 @@ function buildLabRequest(form: RepairForm, faultCodes: FaultCode[] | undefined):
  * Saves a new repair, sends the phone to its lab and prints the slip. If sending fails, the next try doesn't save the repair
  * again. The returned `savedRepair` is the saved repair.
  */
-export function useSaveNewRepair(unitId: string | null, faultCodes: FaultCode[] | undefined) {
+export function useSaveNewRepair(
+  form: RepairForm,
+  unitId: string | null,
+  faultCodes: FaultCode[] | undefined,
+) {
   const navigate = useNavigate()
   const isMounted = useIsMounted()
   const entry = useDraftedEntry('repair.')
@@ -89,8 +93,13 @@ export function useSaveNewRepair(unitId: string | null, faultCodes: FaultCode[] 
     },
   )
   const isPending = createRepair.isPending || sendToLab.isPending
+  const openRepair = ({ id }: { id: string }) => navigate(`/repairs/${id}`, { replace: true })
+  // Only wait for the repair: the form that the user has left still sends the phone to the lab, and prints the slip.
+  useResumeIfSending(entry, () =>
+    createRepair.mutate(buildRepairRequest(form, unitId), { onSuccess: openRepair }),
+  )
 
-  async function saveNewRepair(form: RepairForm) {
+  async function saveNewRepair() {
     if (isPending) return
     try {
       const { id } = createRepair.data ?? (await createRepair.mutateAsync(buildRepairRequest(form, unitId)))
@@ -98,7 +107,7 @@ export function useSaveNewRepair(unitId: string | null, faultCodes: FaultCode[] 
         await sendToLab.mutateAsync({ id, trip: buildLabRequest(form, faultCodes) })
       // Ignore printing errors. The repair is saved, and the slip can be printed again on its page.
       if (!unitId) printDocument(`/api/v1/repairs/${id}/job-sheet`).catch(() => {})
-      if (isMounted.current) navigate(`/repairs/${id}`, { replace: true })
+      if (isMounted.current) openRepair({ id })
     } catch {
       // The form shows the returned `error`.
     }

@@ -175,6 +175,42 @@ test('a repair that could not be saved is still in its form after a sale, and ke
   expect(second!.headers['idempotency-key']).toBe(first!.headers['idempotency-key'])
 })
 
+test('who returns to the form before the answer came is led to the repair, which is sent to its lab once', async () => {
+  vi.spyOn(window, 'open').mockReturnValue(null)
+  let answer = (_: { id: string; no: string }) => {}
+  const requests = mockServer({
+    'GET /parties': [aParty(), aParty({ id: 'chip', name: 'Chip Masters', kinds: ['technician'] })],
+    'GET /repairs/fault-codes': [{ code: 'screen', en: 'Screen', ur: 'اسکرین' }],
+    'POST /repairs': () => new Promise((resolve) => (answer = resolve)),
+    'POST /repairs/:id/lab': { id: 'trip' },
+    'GET /repairs/:id/job-sheet': refusal(404, 'not_found'),
+  })
+  await openScreen(
+    <>
+      <Link to="/sale/new">Sell</Link>
+      <Routes>
+        <Route path="/repairs/new" element={<NewRepairPage />} />
+        <Route path="*" element={<BackButton />} />
+      </Routes>
+      <CurrentUrl />
+    </>,
+    'salesman',
+    '/repairs/new',
+  )
+  await tap(button(/^Ali/))
+  typeText(screen.getByLabelText(/^Phone name/), 'Oppo A57')
+  await tap(button('Screen'))
+  await tap(screen.getByText('Outside lab / technician'))
+  await tap(button(/^Chip Masters/))
+  // Don't wait for the answer.
+  for (const find of [() => button(/^Save and print/), () => screen.getByText('Sell'), () => button('Back')])
+    await act(async () => void fireEvent.click(find()))
+  await screen.findByLabelText(/^Phone name/)
+  await act(async () => answer({ id: 'job', no: 'R-000007' }))
+  await screen.findByText('/repairs/job')
+  expect(writes(requests).map(({ address }) => address)).toEqual(['POST /repairs', 'POST /repairs/:id/lab'])
+})
+
 test('when the sending to the lab fails, Save repeats only the sending', async () => {
   vi.spyOn(window, 'open').mockReturnValue(null)
   let tries = 0
