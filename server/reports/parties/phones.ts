@@ -95,7 +95,7 @@ async function listUnpaidShares(
       bill.total_paisa, due_paisa, exists (
         select from bill_return where shop_id = bill.shop_id and ${billTable}_id = bill.id and voided_at is null
       ) as has_return, json_agg(json_build_object('brand_id', brand_id, 'model_id', model_id,
-        'agreed_paisa', lot.agreed_paisa, 'kept_paisa', lot.agreed_paisa - lot.returned_paisa)) as models
+        'agreed_paisa', lot.agreed_paisa, 'unreturned_paisa', lot.agreed_paisa - lot.returned_paisa)) as models
     from ${billTable} bill
     join debt on debt.shop_id = bill.shop_id and document_id = bill.id and due_paisa > 0
     join bill_model lot on lot.shop_id = bill.shop_id and bill_id = bill.id
