@@ -13,6 +13,6 @@ const unrestrictedRules: SaleRules = { below_asking: 'allow', asking_change: 'al
 /** The notes under a price field, which say that a price needs approval. */
 export const approvalNotes = {
   allow: undefined,
-  manager: 'confirm.priceNotAllowed',
+  manager: 'confirm.needsManager',
   pin: 'confirm.pinNeeded',
 } as const

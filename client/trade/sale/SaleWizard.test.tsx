@@ -460,6 +460,8 @@ test.each<{
     const field = screen.getByLabelText(bill.lines ? 'Sold for (Rs)' : 'Unit price')
     const said = document.getElementById(field.getAttribute('aria-describedby') ?? '')?.textContent ?? ''
     expect(said).toMatch(note ?? /^$/)
+    // The note also stands in the form of a sale from the waiting list, which can't be held.
+    expect(said).not.toContain('Hold sale')
     if (!isRefused) return
     await tap(button('Complete sale'))
     const sheet = within(screen.getByRole('dialog'))
