@@ -36,6 +36,8 @@ interface Props {
 /** Shows the person of the entry, and opens the form for it. */
 export function OpenEntryForm({ entry, units, chosenPayment, onChoosePayment, isSaved, onSaved }: Props) {
   const { kind, person, phone } = entry
+  // Search for "Ali Raza, Lahore" without the city: he is saved as Ali Raza, and would get a second khata if he isn't found.
+  const name = person?.split(/[,،]/)[0]
   const partyInMessage = usePartyInMessage(entry)
   // `null`: the user has removed the person who was found.
   const [pickedParty, setPickedParty] = useState<Party | null>()
@@ -53,7 +55,7 @@ export function OpenEntryForm({ entry, units, chosenPayment, onChoosePayment, is
       <PartyPicker
         label={personLabel(kind)}
         {...(isTrade(kind) && { kind: kind === 'sale' ? 'customer' : 'supplier' })}
-        suggestedParty={{ ...(person && { name: person }), ...(phone && { phone }) }}
+        suggestedParty={{ ...(name && { name }), ...(phone && { phone }) }}
         value={party}
         onChange={setPickedParty}
       />

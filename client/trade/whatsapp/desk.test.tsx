@@ -124,6 +124,16 @@ test.each([
   },
 )
 
+test('a customer who is named with his city is offered under his name', async () => {
+  mockServer({
+    'GET /parties': ({ query }: MockRequest) =>
+      query.q === 'Ali Raza' ? [aParty({ name: 'Ali Raza' })] : [],
+  })
+  await openScreen(<WhatsAppPage />)
+  typeText(screen.getAllByRole('textbox')[0]!, '*SALE*\nCustomer: Ali Raza, Lahore')
+  await screen.findByRole('button', { name: /^Ali Raza/ })
+})
+
 test('"Hamza bhai" is Hamza', async () => {
   mockServer({
     'GET /parties': ({ query }: MockRequest) => (query.q === 'Hamza' ? [aParty({ name: 'Hamza' })] : []),
