@@ -70,6 +70,15 @@ test.each([
   },
 )
 
+test('the history of a phone that comes back opens beside the form, which keeps what is typed', async () => {
+  const openTab = vi.spyOn(window, 'open').mockReturnValue(null)
+  onTestFinished(() => openTab.mockRestore())
+  await openForm({ cost: '38000' }, { 'GET /devices/imei/:number': seen('sold') })
+  await tap(await screen.findByText('Open its history'))
+  expect(openTab.mock.lastCall?.slice(0, 2)).toEqual(['/stock/unit', '_blank'])
+  screen.getByDisplayValue('38,000')
+})
+
 test('only a unit that the shop took in without an IMEI is saved without one, and never with half of one', async () => {
   const { saved } = await openForm({ unit_id: 'unit', imei1: '' }, {}, { isExistingLine: true })
   expect(await saved()).toMatchObject({ imei1: '' })

@@ -1,5 +1,4 @@
 import { Laptop, Smartphone, Tablet, Watch } from 'lucide-react'
-import { useNavigate } from 'react-router'
 import type { ImeiLookup } from '../../../contract/stock/devices.ts'
 import { blocksNumberReuse, type DeviceCategory, takesImei } from '../../../contract/stock/values.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
@@ -193,8 +192,9 @@ export const SerialField = ({
 
 function LookupBadges({ lookup }: { lookup: ImeiLookup }) {
   const { pick } = useUiLanguage()
-  const navigate = useNavigate()
   const { device } = lookup
+  // Open a new tab: on another page in this one, what is typed here would be lost.
+  const openHistory = () => window.open(`/stock/${device!.id}`, '_blank', 'noopener')
   const seenText = `${pick('stock.seenBefore')} · ${fillIn(pick('stock.timesBought'), { n: lookup.times_bought })}`
   return (
     <div role="status" className="-mt-1 flex flex-wrap items-center gap-x-2 gap-y-1 *:max-w-full">
@@ -206,7 +206,7 @@ function LookupBadges({ lookup }: { lookup: ImeiLookup }) {
         isNewImeiOrSerial(lookup) && <Badge tone="ok" text="stock.notSeen" />
       )}
       {device && isImeiOrSerialTaken(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
-      {device && <InlineButton text="devx.openHistory" onClick={() => navigate(`/stock/${device.id}`)} />}
+      {device && <InlineButton text="devx.openHistory" onClick={openHistory} />}
     </div>
   )
 }
