@@ -1165,7 +1165,8 @@ test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }
       await tap(button('Complete sale'))
       await tap(button('Confirm and make the bill'))
     }
-    await openWith({ lines: [saleLineOf(aUnit())], party: ali })
+    const unchecked = { verification_status: 'pending' } as const
+    await openWith({ lines: [saleLineOf(aUnit(unchecked))], party: ali, overrideReason: 'Known person' })
     await sell()
     const { id, createdAt } = useOutbox.getState().queue[0]!
     // It stays on the device when he signs out.
@@ -1174,7 +1175,7 @@ test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }
     cleanup()
 
     delete answers['POST /sales']
-    answers['GET /devices/:id'] = aUnit({ asking_price: 55_000 })
+    answers['GET /devices/:id'] = aUnit({ asking_price: 55_000, ...unchecked })
     setOnline(true)
     await open(`?waiting=${id}`)
     expect(total()).toBe('Rs. 45,000')

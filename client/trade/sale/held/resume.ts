@@ -73,11 +73,14 @@ export const toWaitingSaleForm = ({ party, lines, misc, ...fields }: SaleDraft) 
   misc: misc.map((line) => ({ ...line, auto: false })),
 })
 
-/** Opens a sale that has waited in the outbox and was refused. The customer has paid already, so this keeps his cash. */
+/**
+ * Opens a sale that has waited in the outbox and was refused. The customer has left with the goods, so this keeps the cash that he has
+ * given, and the reason why a phone was sold without its ID check.
+ */
 export async function reopenWaitingSale(waitingSale: SaleDraft): Promise<ResumedSale> {
   const { draft, ...unavailableGoods } = await resumeHeldSale(toHoldRequest(waitingSale, 0))
-  const { cashGiven, toKhata } = waitingSale
-  return { ...unavailableGoods, draft: { ...draft, cashGiven, toKhata } }
+  const { cashGiven, toKhata, overrideReason } = waitingSale
+  return { ...unavailableGoods, draft: { ...draft, cashGiven, toKhata, overrideReason } }
 }
 
 const nullIfNotFound = <Answer>(request: Promise<Answer>) =>
