@@ -7,7 +7,7 @@ import { isPassiveFocus } from './foundation/kit/firstField.ts'
  */
 const controlSelector = 'a[href], button, [tabindex="0"]'
 
-/** What a page that was opened with a function key begins with: its search field, or the button for a new entry. */
+/** What gets the focus after a function key has opened a page: its search field, or the button for a new entry. */
 const firstControlSelector = 'input[inputmode=search], [data-default-button]'
 
 interface ControlPosition {

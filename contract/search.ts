@@ -342,7 +342,7 @@ function createSoundalikeFinder(knownWords: string[]): (word: string) => string[
     const [sound = ''] = soundsOfGoods(word)
     const lengthDifference = (other: string) => Math.abs(other.length - word.length)
     const soundalikes = sound.length > 1 ? knownWords.filter((_, index) => sounds[index] === sound) : []
-    return soundalikes.sort((one, other) => lengthDifference(one) - lengthDifference(other))
+    return soundalikes.sort((a, b) => lengthDifference(a) - lengthDifference(b))
   }
 }
 

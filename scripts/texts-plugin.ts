@@ -16,6 +16,7 @@ const listTextNames = (textsFolder: URL) =>
 
 /**
  * For each guide, the keys of the texts that other screens need, too. All other texts of a guide are loaded only with the guide.
+ * `pguide` is the printer guide, `fguide` the FBR guide.
  */
 const guideKeysUsedElsewhere: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
 

@@ -240,7 +240,7 @@ export function useUnsavedList<Item>(name: string): [Item[], (change: (list: Ite
     list,
     (change) => {
       writeToLocalStorage(key, change(readFromLocalStorage<Item[]>(key) ?? []))
-      // The browser tells only the other tabs.
+      // The browser reports the change only to the other tabs, so report it to this one here.
       window.dispatchEvent(new StorageEvent('storage', { key }))
     },
   ]

@@ -6,7 +6,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../help/terms.ts'
 import type { TextKey } from '../texts/index.ts'
 
-/** `get`, `give`: ordinary payments. `in`, `out`: len-den. */
+/** The colours of the tiles. `get`, `give`: a payment that the shop gets or gives. `in`, `out`: money that it borrows or lends. */
 const toneClasses = {
   get: { tile: 'bg-emerald text-white **:data-help:text-current!', mark: 'bg-black/15', explanation: '' },
   give: { tile: 'bg-night text-white **:data-help:text-current!', mark: 'bg-white/15', explanation: '' },

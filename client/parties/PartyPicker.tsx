@@ -106,7 +106,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   const [isAdding, setAdding] = useState(false)
   const labelId = useId()
   const q = useDebouncedText(search)
-  // A search also finds other kinds of parties, because a dealer can be a customer, too. Only a search for labs doesn't.
+  // A search lists this kind before the others (`first`), because a dealer can be a customer, too. Labs are searched alone.
   const kindParamName = q && kind !== 'technician' ? 'first' : 'kind'
   const partiesQuery = usePartiesQuery({ q, ...(kind && { [kindParamName]: kind }) })
   const { data: parties, error, refetch } = partiesQuery

@@ -35,7 +35,10 @@ export const ItemRow = strictObject({
   codes: z.array(z.string()).nullable(),
   tax_rate: z.number().nullable(),
   tax_inclusive: z.boolean().nullable(),
-  min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it, also without a connection'),
+  min_price: noSecret(
+    money.nullable(),
+    'the sale warns whoever sells below this price, also without a connection',
+  ),
   show_in_sale: z.boolean(),
   /** The item's name and details as one text, for searches (`search.ts`). */
   words: z.string(),
@@ -150,7 +153,7 @@ export type ItemOptions = z.output<typeof ItemOptions>
 export const ItemSalePrice = strictObject({
   price: money,
   tier: z.enum(['retail', 'wholesale', 'promo']),
-  min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it'),
+  min_price: noSecret(money.nullable(), 'the sale warns whoever sells below this price'),
   /** The pieces that this customer can buy, without those reserved for others. */
   qty: z.number(),
   warranty_days: z.number(),

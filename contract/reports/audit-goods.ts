@@ -137,6 +137,7 @@ export const AuditProducts = strictObject({
   total_profit: secretMoney,
   classes: z.record(ProductClass, count),
   granularity: Granularity,
+  /** `units`: how many units and pieces were sold. `bought_units`: how many were bought. */
   series: z.array(strictObject({ bucket: date, units: count, bought_units: count, revenue: money })),
   thresholds: strictObject({ top_share: z.number(), low_units: count }),
   rows: z.array(

@@ -52,7 +52,7 @@ export const TrendSeries = strictObject({
   rows: z.array(Trend.extend({ date })),
   /** The sums of all days. `to_get` and `to_give` are no sums: they are the khata totals on the last day. */
   totals: Trend,
-  show_cost: noSecret(z.boolean(), 'it only says whether the others are filled'),
+  show_cost: noSecret(z.boolean(), 'it only says whether the answer contains purchases and profits'),
 })
 export type TrendSeries = z.output<typeof TrendSeries>
 

@@ -22,7 +22,7 @@ const returnCounts = { count, phones: count }
 
 /** The most important figures on one screen. Salesmen and technicians get only today's, without costs. */
 export const BusinessOverview = strictObject({
-  show_cost: noSecret(z.boolean(), 'it only says whether they are there'),
+  show_cost: noSecret(z.boolean(), 'it only says whether the answer contains costs'),
   /**
    * The sales of the period without returned goods: `paid` with money, `exchanged` for another phone, and `credit`, which is
    * still owed.

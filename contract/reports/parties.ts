@@ -20,7 +20,7 @@ const BalancesQuery = z.object({
   q: optionalText(200),
 })
 
-/** One open amount. A party's khata is the sum of his `get` items minus his `give` items. */
+/** One open amount on a khata. The balance of the khata is the sum of all amounts that the shop gets, minus those that it owes. */
 export const BalanceItem = strictObject({
   party_id: z.string(),
   party_name: z.string(),
@@ -106,7 +106,7 @@ export const PartyUnits = strictObject({
   models: z.array(PartyModel),
   receivable: money,
   payable: secret(money.nullable()),
-  /** The part of the khata that doesn't belong to phones. Secret, because it would reveal `payable`. */
+  /** What is owed for anything but phones. Secret: whoever knows the balance could calculate `payable` from this amount. */
   other: secret(money.nullable()),
 })
 export type PartyUnits = z.output<typeof PartyUnits>

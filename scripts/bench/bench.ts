@@ -45,6 +45,7 @@ const { values: options, positionals: wantedParts } = parseArgs({
 /** No till should wait longer than this many milliseconds. */
 const maxWaitMs = 300
 
+/** How many stretches of two weeks the shops have traded. */
 const stretchCounts = { large: 130, small: 13 }
 const periods = periodQueries(stretchCounts.large * stretchDays)
 

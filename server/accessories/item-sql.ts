@@ -82,13 +82,13 @@ export const takeFromReservations = (
   qty: number,
 ) =>
   tx.list<TakenPieces>(sql`
-    with his as (
-      select id, qty_left as before, least(qty_left, greatest(0, sum(qty_left) over (order by created_at, id) - ${qty})) as still
+    with reduced as (
+      select id, qty_left as before, least(qty_left, greatest(0, sum(qty_left) over (order by created_at, id) - ${qty})) as remaining
       from item_reservation where shop_id = ${shop} and item_id = ${itemId} and party_id = ${partyId} and status = 'open'
     )
-    update item_reservation set qty_left = still, status = case still when 0 then 'sold' else 'open' end
-    from his where shop_id = ${shop} and item_reservation.id = his.id and still < before
-    returning his.id, (before - still)::int as qty`)
+    update item_reservation set qty_left = remaining, status = case remaining when 0 then 'sold' else 'open' end
+    from reduced where shop_id = ${shop} and item_reservation.id = reduced.id and remaining < before
+    returning reduced.id, (before - remaining)::int as qty`)
 
 /** The pieces that a sale or repair took from one reservation. */
 export interface TakenPieces {

@@ -141,7 +141,8 @@ interface AccountKindSums {
 
 /**
  * SQL for what came into and left each money account in a period, by reason. If more money was taken back than booked for a
- * reason, the reason begins with `reversal_of_`.
+ * reason, the reason begins with `reversal_of_`. `live_net_paisa`: what came in minus what left, without entries that were
+ * reversed later.
  */
 export const moneyMovesSql = (shop: string, period: Period) => sql`(
   with moved as (

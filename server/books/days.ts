@@ -4,11 +4,11 @@ import type { Asker } from '../core/http/requests.ts'
 
 /** The first day on which money can still be booked: the day after the last closed day. Today always stays open. */
 export async function findFirstOpenDay(tx: Transaction, shop: string): Promise<Day> {
-  const { created_at, closed } = await tx.one<{ created_at: Date; closed: Day | null }>(sql`
-    select created_at, (select max(day) from day_close where shop_id = shop.id) as closed from shop where id = ${shop}`)
-  if (!closed) return shopDay(created_at)
+  const { created_at, last_closed_day } = await tx.one<{ created_at: Date; last_closed_day: Day | null }>(sql`
+    select created_at, (select max(day) from day_close where shop_id = shop.id) as last_closed_day from shop where id = ${shop}`)
+  if (!last_closed_day) return shopDay(created_at)
   const today = shopDay(new Date())
-  return closed < today ? addDays(closed, 1) : today
+  return last_closed_day < today ? addDays(last_closed_day, 1) : today
 }
 
 export async function isDayOpen(tx: Transaction, shop: string, day: Day): Promise<boolean> {

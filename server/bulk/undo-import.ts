@@ -64,7 +64,7 @@ async function voidImportedBalance({ tx, asker, ...balance }: UndoContext) {
 /** Deletes a party that the import has created. Refuses if the shop has dealt with the party, even if no money has moved yet. */
 async function deleteImportedParty({ tx, asker, id }: UndoContext) {
   const isUsedInSql = (table: string, column = 'party_id') =>
-    sql`exists (select from ${rawSql(table)} his where his.shop_id = party.shop_id and his.${rawSql(column)} = party.id)`
+    sql`exists (select from ${rawSql(table)} record where record.shop_id = party.shop_id and record.${rawSql(column)} = party.id)`
   const usedParty = await tx.find<{ name: string }>(sql`
     select name from party where shop_id = ${asker.shop} and id = ${id} and (
       exists (select from journal_entry entry where entry.shop_id = party.shop_id and party_id = party.id and not reversed)

@@ -5,4 +5,4 @@
 
 export const input = await new Promise((arrived) => process.once('message', arrived))
 
-export const sendResult = (is) => process.send({ is })
+export const sendResult = (result) => process.send({ result })

@@ -23,21 +23,21 @@ export function runInChildProcess<Answer>(
     timeout: seconds * 1000,
     killSignal: 'SIGKILL',
   })
-  let resultMessage: { is: Answer } | undefined
+  let resultMessage: { result: Answer } | undefined
   let errorOutput = ''
   child.stderr?.on('data', (text) => {
     errorOutput = `${errorOutput}${text}`.slice(0, 5000)
   })
   return new Promise((resolve, reject) => {
     child.on('message', (message) => {
-      resultMessage = message as { is: Answer }
+      resultMessage = message as { result: Answer }
       child.kill('SIGKILL')
     })
     // An `error` event without a listener would end the server.
     child.on('error', reject)
     // The `close` event comes when the child's memory is free.
     child.on('close', (code) => {
-      if (resultMessage) return resolve(resultMessage.is)
+      if (resultMessage) return resolve(resultMessage.result)
       // Exit code 1: an error in the script. Any other code: the process was ended, because it exceeded its limits.
       reject(code === 1 ? new Error(`${script.pathname}: ${errorOutput}`) : new ChildLimitExceeded())
     })

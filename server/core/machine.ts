@@ -31,13 +31,13 @@ export async function createMachineCheck(
   database: Database,
   { TRUST_CLOCK, DATABASE_URL, DATA_DIR }: Environment,
 ): Promise<{ checkMachine: CheckMachine; isClockRight: IsClockRight }> {
-  const { saved } = await database.transaction((tx) =>
-    tx.one<{ saved: Date | null }>(sql`
-      select max(at) as saved from shop, lateral (
+  const { latest_entry_at } = await database.transaction((tx) =>
+    tx.one<{ latest_entry_at: Date | null }>(sql`
+      select max(at) as latest_entry_at from shop, lateral (
         select at from activity where shop_id = shop.id order by at desc limit 1
       ) latest`),
   )
-  let latestEntryTime = +(saved ?? 0)
+  let latestEntryTime = +(latest_entry_at ?? 0)
   let hasReportedClock = false
 
   function checkClock() {

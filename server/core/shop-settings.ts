@@ -3,7 +3,10 @@ import { defaultSettings, type ShopSettings } from '../../contract/settings/sett
 import { readTradeLines } from '../../contract/users/trade-lines.ts'
 import { sql, type Transaction } from './database/database.ts'
 
-/** Reads the shop's settings, with defaults for everything that the owner hasn't set. */
+/**
+ * Reads the shop's settings, with defaults for everything that the owner hasn't set. `fingerprint_staff`: whether staff may sign in
+ * with a fingerprint.
+ */
 export async function readShopSettings(tx: Transaction, shop: string): Promise<ShopSettings> {
   const { saved, ...columns } = await tx.one<
     Pick<ShopSettings, 'name' | 'name_ur' | 'city' | 'fingerprint_staff'> & { saved: Partial<ShopSettings> }

@@ -201,6 +201,7 @@ export const findDebt = (tx: Transaction, shop: string, documentId: string) =>
 /**
  * SQL for what was paid on documents after they were made, with one row for each settlement. `made_by`: the document that has
  * caused it. `paid_by_document`: another document has paid this part. Then `payment_id` and `no` are those of that document.
+ * `whole_paisa`: the whole payment, of which this document got a part.
  */
 export const laterPayments = sql`(
   select part.shop_id, part.document_id, device_id, part.amount_paisa, made_by, payment.id is null as paid_by_document,

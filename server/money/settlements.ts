@@ -65,14 +65,14 @@ export const takeBackSettlements = (tx: Transaction, shop: string, excess: Paisa
       select id, amount_paisa, sum(amount_paisa) over (order by id desc) - amount_paisa as later_paisa
       from settlement where shop_id = ${shop} and ${filter}
     ),
-    excess as (
+    reduced as (
       select id, least(amount_paisa, ${excess} - later_paisa)::bigint as paisa from latest where later_paisa < ${excess}
     ),
     deleted as (
-      delete from settlement using excess where shop_id = ${shop} and settlement.id = excess.id and amount_paisa = paisa
+      delete from settlement using reduced where shop_id = ${shop} and settlement.id = reduced.id and amount_paisa = paisa
     )
-    update settlement set amount_paisa = amount_paisa - paisa from excess
-    where shop_id = ${shop} and settlement.id = excess.id and amount_paisa > paisa`)
+    update settlement set amount_paisa = amount_paisa - paisa from reduced
+    where shop_id = ${shop} and settlement.id = reduced.id and amount_paisa > paisa`)
 
 /**
  * Takes back what a document's credit has paid, if the document is owed more money since: the other documents are owed again.

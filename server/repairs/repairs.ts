@@ -111,8 +111,8 @@ export async function listRepairDetails(tx: Transaction, shopAndDay: ShopAndDay,
       rupees(least(coalesce(credit_paisa, 0), greatest(0, -balance_paisa))) as credit,
       case when closed_on is null then rupees(coalesce(least(-${billsBalancePaisaSql}, greatest(0, -${billsBalancePaisaSql} - ${promisedPaisaSql})), 0)) else 0 end as khata,
       ${partsJsonSql} as parts, ${partsTokenSql} as parts_token, ${billTokenSql} as bill_token, (
-        select coalesce(json_agg(its), '[]')
-        from (select ${tripColumns(day)} from ${tripsWithLab} where ${belongsToRepairSql('trip')} order by trip.created_at) its
+        select coalesce(json_agg(trip_row), '[]')
+        from (select ${tripColumns(day)} from ${tripsWithLab} where ${belongsToRepairSql('trip')} order by trip.created_at) trip_row
       ) as trips, (
         select coalesce(json_agg(json_build_object(
           'to_status', to_status, 'note', note, 'at', moment(at),

@@ -32,11 +32,11 @@ export const messages = defineRoutes((on) => {
 
   on.get('/notifications/settings', { who: owner }, (tx, asker) => readNotificationSettings(tx, asker.shop))
   on.put('/notifications/settings', { who: owner }, async (tx, asker, settings) => {
-    const before = await readNotificationSettings(tx, asker.shop)
+    const previousSettings = await readNotificationSettings(tx, asker.shop)
     await scheduleDailyMessages(tx, asker.shop, settings)
     for (const address of ['owner_whatsapp', 'owner_email'] as const)
       await redirectUnsentMessages(tx, asker.shop, sql`owner_only`, {
-        from: before[address],
+        from: previousSettings[address],
         to: settings[address],
       })
     await tx.run(

@@ -74,10 +74,10 @@ async function saveSettings(tx: Transaction, asker: Asker, changes: Partial<Shop
 
 /** Saves the path of the new logo (`null`: none) and returns the old path. */
 async function replaceLogoPath(tx: Transaction, asker: Asker, path: string | null): Promise<string | null> {
-  const { old } = await tx.one<{ old: string | null }>(sql`
-    select settings ->> 'logo_path' as old from shop where id = ${asker.shop}`)
+  const { previous_path } = await tx.one<{ previous_path: string | null }>(sql`
+    select settings ->> 'logo_path' as previous_path from shop where id = ${asker.shop}`)
   await saveSettings(tx, asker, { logo_path: path })
-  return old
+  return previous_path
 }
 
 const deleteLogoFile = async (files: FileStore, asker: Asker, path: string | null) =>

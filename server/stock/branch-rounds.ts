@@ -37,8 +37,8 @@ export const roundsInAllShopsSql = ({ shop_id, device_id, round }: Round) => sql
 export async function moveHomeRounds(tx: Transaction, movedRounds: (Round & { to_round: number })[]) {
   if (!movedRounds.length) return
   await tx.run(sql`
-    update branch_round its set home_round = to_round,
-      round = case when (its.shop_id, its.device_id, its.round) = (moved.shop_id, moved.device_id, moved.round) then to_round else its.round end
+    update branch_round record set home_round = to_round,
+      round = case when (record.shop_id, record.device_id, record.round) = (moved.shop_id, moved.device_id, moved.round) then to_round else record.round end
     from jsonb_to_recordset(${JSON.stringify(movedRounds)}::jsonb) as moved (shop_id uuid, device_id uuid, round int, to_round int)
     where (home_shop_id, home_device_id, home_round) = (moved.shop_id, moved.device_id, moved.round)`)
 }

@@ -45,8 +45,8 @@ export const remindersWorker = createDailyWorker(
 )
 
 /**
- * Reads on which day each party was last reminded, automatically or by a user. `ever`: of anything. `of_due`: of installments or
- * len-den.
+ * Reads on which day each party was last reminded, automatically or by a user.
+ * `ever`: of anything. `of_due`: of installments or len-den.
  */
 async function readLastReminders(tx: Transaction, shop: string) {
   const rows = await listViaJson<{ party_id: string; ever: string; of_due: string | null }>(

@@ -24,7 +24,7 @@ interface Props<Item> {
   empty?: TextValue
 }
 
-/** A bar for each label. Negative values hang down. */
+/** A bar for each label. Negative values hang down. Widths and gaps are percentages of the chart's width. */
 export function BarChart<Item extends Bar>({
   data,
   tone = 'var(--accent)',

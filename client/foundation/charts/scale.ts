@@ -5,7 +5,7 @@ export const plotTop = 6
 /** The height of a chart without its plot, in pixels: the space above and below the plot. */
 export const plotMargins = 10
 
-/** Shortens an amount for an axis: 2k, 1.5L, 2.5Cr. */
+/** Shortens an amount for an axis: 2k, 1.5L (lakh: 100,000), 2.5Cr (crore: 10 million). */
 export function shortAmount(value: number): string {
   return withSign(value < 0, abbreviate(Math.abs(value)))
 }

@@ -13,7 +13,7 @@ export function UnseenErrors() {
   const { pick, ur } = useUiLanguage()
   const userId = useSession(({ me }) => me?.user.id)
   const { entries, remove } = useOutbox()
-  // The next user may not see the names and amounts in it.
+  // The next user of this device must not see the names and amounts in these messages.
   const failedEntries = entries.filter((entry) => entry.error && !canWait(entry) && entry.userId === userId)
   if (!failedEntries.length) return null
   function describe({ label, error, errorUr, refusal }: UnseenEntry) {

@@ -3,7 +3,10 @@ import { isLongEnoughForAddress, normalizeText, splitPeopleSearch } from '../../
 import { digitsOnly } from '../format/numbers.ts'
 import { findCachedLists } from './queries.ts'
 
-/** Searches the cached lists of parties, for use without internet. Returns undefined if no list is cached. */
+/**
+ * Searches the cached lists of parties, for use without internet. Parties of the kind `first` come first. Returns undefined if no
+ * list is cached.
+ */
 export function findCachedParties({
   q = '',
   kind,

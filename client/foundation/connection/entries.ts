@@ -198,7 +198,7 @@ function startWrite(
     } catch (error) {
       const isSeen = isFormOpen()
       const isUndecided = isRetryable(error)
-      // If the form is closed, nobody else can send the entry again.
+      // If the form is closed, the user can't send the entry again. So the outbox does it.
       if (item && isUndecided && (!isSeen || isUnreachable(error)))
         return waitInOutbox(isSeen ? { ...item, contentHash: undefined } : item)
       if ((waitingItem || !isSeen) && error instanceof ApiError)

@@ -1,6 +1,7 @@
 import type { PhotoReadings } from '../../../contract/documents.ts'
 import { ApiError, type FallbackError, fetchWithSession } from './requests.ts'
 
+/** What the uploaded picture shows. `cnic`: an identity card. `thumb`: a thumbprint. */
 export type UploadPurpose = 'misc' | 'cnic' | 'seller' | 'device' | 'thumb' | 'signature'
 
 /** Uploads a file for the shop, and returns the path that the record stores. */

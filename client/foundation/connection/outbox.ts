@@ -61,7 +61,7 @@ const toFinishedEntry = ({ id, userId, createdAt, contentHash }: UnseenEntry): U
   error: null,
 })
 
-/** How long an entry is recognized if the user types it again, in milliseconds. After that, he makes a second one unasked. */
+/** How long an entry is recognized if the user types it again, in milliseconds. After that, it is saved as a second one without a question. */
 const maxRecognizedAgeMs = 30 * 60_000
 
 const isRecent = ({ createdAt }: UnseenEntry) => Date.now() - Date.parse(createdAt) < maxRecognizedAgeMs

@@ -27,7 +27,10 @@ interface StorageFormat<Value, Stored> {
   write: (entries: ListEntry<Value>[]) => Stored
 }
 
-/** How many deleted entries stay in the list. After so many others, no copy of the list contains the old value of an entry. */
+/**
+ * How many deleted entries stay in the list. Older ones are dropped: by then, no copy of the list still contains their old value,
+ * so merging can't restore it.
+ */
 const maxDeletedEntries = 500
 
 /** Merges copies of the list. Entries that the first copy lacks come last. */

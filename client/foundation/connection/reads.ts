@@ -49,7 +49,7 @@ async function waitUntilRefreshed<Answer>(edit: Promise<Answer>) {
 export function usePartiesQuery(filters: PartyFilter | null = {}) {
   const isOnline = useOnline()
   const [showsCached, setShowsCached] = useState(!isOnline)
-  // Don't show them earlier: they are sorted differently, so the rows would move when the answer arrives.
+  // Don't show the cached parties earlier: they are sorted differently, so the rows would move when the answer arrives.
   const readPlaceholder = () => (showsCached && filters ? findCachedParties(filters) : undefined)
   const query = useShopQuery(filters && `/api/v1/parties${queryString(filters)}`, {
     search: Boolean(filters?.q),
@@ -58,7 +58,7 @@ export function usePartiesQuery(filters: PartyFilter | null = {}) {
   const isAnswered = query.isSuccess && !query.isPlaceholderData
   if (!isOnline && !showsCached) setShowsCached(true)
   if (isOnline && showsCached && isAnswered) setShowsCached(false)
-  // A late error must not replace them.
+  // An error that arrives late must not replace the cached parties.
   const cachedParties = query.isLoadingError ? readPlaceholder() : undefined
   return cachedParties
     ? ({ ...query, data: cachedParties, isPlaceholderData: true, error: null } as unknown as typeof query)

@@ -17,7 +17,7 @@ export async function printDocument(path: FilePath, prepare?: () => Promise<unkn
   const documentPath = withDocumentLanguage(path)
   if (isNativeApp()) {
     await prepare?.()
-    return openWithAuthLink(documentPath, true)
+    return openWithAuthLink(documentPath, 'print')
   }
   // Open the window before any `await`. Later, the browser would block it as a popup.
   const printWindow = window.open('', '_blank')
@@ -82,16 +82,16 @@ function PrintOverlay(page: Document) {
  * Opens the document in the phone's own browser, which prints or downloads it. The link contains a token, because that browser
  * isn't signed in.
  */
-async function openWithAuthLink(path: FilePath, autoprint: boolean) {
+async function openWithAuthLink(path: FilePath, purpose: 'print' | 'download') {
   const { url } = await apiPost('/api/v1/auth/link', {
-    path: autoprint ? withQuery(path, 'autoprint=1') : path,
+    path: purpose === 'print' ? withQuery(path, 'autoprint=1') : path,
   })
   await openInPhoneBrowser(apiBase + url)
 }
 
 /** Downloads a file that the server creates. If the file exists in several languages, `path` must name one. */
 export async function downloadFile(path: FilePath, defaultName = 'export.csv'): Promise<void> {
-  if (isNativeApp()) return openWithAuthLink(path, false)
+  if (isNativeApp()) return openWithAuthLink(path, 'download')
   await saveDocumentFile(await fetchDocumentFile(path, defaultName))
 }
 

@@ -184,8 +184,7 @@ function CountryChoice({ labelId, country, onChange, disabled }: ChoiceProps) {
 const cachedCountryLists = new Map<string, { iso: string; name: string }[]>()
 
 /**
- * Lists the countries from which customers often call, then all others by name. `countries` begins with the 17 countries from which
- * customers often call.
+ * Lists the 17 countries from which customers often call, then all others by name. `countries` begins with these 17.
  */
 function countryList(language: 'ur' | 'en') {
   const cachedList = cachedCountryLists.get(language)

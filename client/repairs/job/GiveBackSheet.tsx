@@ -24,7 +24,7 @@ import {
   unpaidAmount,
 } from './BillCard.tsx'
 
-/** The shop's own phone isn't given to a customer, but returns to stock. */
+/** Returns the text of the button that ends a repair. The shop's own phone isn't given to a customer, but returns to stock. */
 export const handOverText = ({ party_id }: RepairJob) =>
   party_id === null ? 'stock.repairReturned' : 'counter.giveBackCustomer'
 
@@ -119,6 +119,7 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
  */
 function MissingPurchaseNotice({ parts }: Pick<RepairJob, 'parts'>) {
   const { data: items = [] } = useShopQuery('/api/v1/accessories')
+  // `fitted`: the pieces that are built into phones in repair. If they are more than the stock, their purchase is missing.
   const missingParts = parts.filter(({ accessory_id }) =>
     items.some(({ id, qty, fitted }) => id === accessory_id && qty < fitted),
   )

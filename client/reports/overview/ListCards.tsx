@@ -114,7 +114,7 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
               <Facts>
                 <b className="font-semibold">{who}</b>
                 {pick(entityLabel({ action, entity, ref }))}
-                {pick(activityLabel('a', action))}
+                {pick(activityLabel('action', action))}
                 {ref && pick(translateLoggedName({ action, entity }, ref))}
               </Facts>
             </span>

@@ -46,7 +46,7 @@ const settingsToFields = ({ price_code }: ShopSettings) => ({
 })
 
 /**
- * Sets the shop's own signs for coded prices on stickers. If they are switched on, stickers use them instead of the 10-letter
+ * Sets the shop's own symbols for coded prices on stickers. If they are switched on, stickers use them instead of the 10-letter
  * code word.
  */
 export function PriceCodeCard({ shop }: ShopProps) {

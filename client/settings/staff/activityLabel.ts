@@ -1,11 +1,11 @@
 import { buildTextKey, type TextValue, translator } from '../../foundation/text/translator.ts'
 
 /**
- * Returns the text for an action (`a`) or a kind of record (`e`) in the activity log. If a newer server sends an unknown name,
- * the name itself is shown.
+ * Returns the text for an action or a kind of record (`entity`) in the activity log. If a newer server sends an unknown name, the
+ * name itself is shown.
  */
-export function activityLabel(kind: 'a' | 'e', name: string): TextValue {
-  const key = buildTextKey(`audit.${kind}.`, name)
+export function activityLabel(kind: 'action' | 'entity', name: string): TextValue {
+  const key = buildTextKey(kind === 'action' ? 'audit.a.' : 'audit.e.', name)
   return translator.has(key) ? key : { en: name.replaceAll('_', ' ') }
 }
 
@@ -25,5 +25,5 @@ export function entityLabel({ action, entity, ref }: LoggedAction): TextValue {
   if (entity === 'shop' && wholeShopActions.includes(action)) return 'activity.ofShop'
   if (entity === 'ledger_group' && (action === 'create' || ref?.startsWith('TRF-')))
     return 'activity.ofTransfer'
-  return activityLabel('e', entity)
+  return activityLabel('entity', entity)
 }

@@ -9,7 +9,7 @@ import { countList, useReadingFontClass, useTextByKey } from '../words.ts'
 
 interface Guide {
   id: string
-  /** The group of texts that the guide uses. */
+  /** The group of texts that the guide uses: `pguide` for the printer guide, `fguide` for the FBR guide. */
   textGroup: 'pguide' | 'fguide'
   /** The beginning of the guide's test ids. */
   testidPrefix: 'pg' | 'fg'

@@ -7,7 +7,10 @@ export const siteBase =
   document.querySelector<HTMLLinkElement>('link[rel=canonical]')?.href.replace(/\/welcome$/, '') ??
   location.origin
 
-/** The provider's own website and his website for phone repairs. A website without a URL is left out. */
+/**
+ * The provider's own website and his website for phone repairs. A website without a URL is left out. `key` is the end of the text
+ * key for its name: `landing.site.cvt`.
+ */
 export const otherSites = [
   { key: 'cvt', label: providerContact.site },
   { key: 'tfld', label: import.meta.env.VITE_PROVIDER_REPAIR_SITE || '' },

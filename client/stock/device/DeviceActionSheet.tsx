@@ -101,6 +101,7 @@ function LoanSheet({ unit, onClose }: DeviceSheetProps) {
   )
 }
 
+/** Changes the category of the unit, for example from phone to tablet. */
 function ReclassifyUnitSheet({ unit, onClose }: DeviceSheetProps) {
   const [offeredCategories] = useState(() =>
     reclassifyTargets.filter((category) => category !== unit.category),

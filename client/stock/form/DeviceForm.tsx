@@ -38,7 +38,7 @@ interface Props {
   otherLines?: DeviceFormLine[]
   /** The line is saved as a draft under this prefix, so that it survives a reload of the page. */
   draftKey?: string
-  /** The user may enter several pieces with the same details in one line. */
+  /** The user may enter several units with the same details in one line. */
   allowsManyPieces?: boolean
   /** The shop already has the unit, so don't show warnings about buying it. */
   isAlreadyOwned?: boolean

@@ -19,8 +19,8 @@ import { cleanSerialInput, InBranchBadge, isImeiOrSerialTaken } from './Identity
 import { type DeviceFormLine, hasLineWithNumber, type LineProps } from './line.ts'
 
 /**
- * Lets the user add further pieces with the same details, each with its own number. `otherLines`: units whose numbers are already
- * used.
+ * Lets the user add further units with the same details, each with its own IMEI or serial number. `otherLines`: units whose numbers
+ * are already used.
  */
 export function useManyPieces(
   { line, changeLine }: LineProps,
@@ -35,7 +35,7 @@ export function useManyPieces(
   const hasImei = takesImei(line)
   const isEnteringMany = isOffered && isSwitchedOn
 
-  /** Returns why a piece can't be saved: its number is invalid, or the shop already has this unit. */
+  /** Returns why a further unit can't be saved: its number is invalid, or the shop already has this unit. */
   function findPieceError(number: string): TextKey | undefined {
     const { device } = lookups[number] ?? {}
     return (
@@ -81,7 +81,7 @@ export function useManyPieces(
 }
 export type Pieces = ReturnType<typeof useManyPieces>
 
-/** Returns why an IMEI or serial number can't belong to a further piece of this line. */
+/** Returns why an IMEI or serial number can't belong to a further unit of this line. */
 function findImeiOrSerialError(
   number: string,
   line: DeviceFormLine,
@@ -94,13 +94,13 @@ function findImeiOrSerialError(
   if (ownNumbers.includes(normalizeSerial(number)) || hasLineWithNumber(otherLines, number)) return 'many.dup'
 }
 
-/** What the server knows about the pieces' IMEIs. */
+/** Asks the server what it knows about the IMEIs of the further units. */
 function useImeiLookups() {
   const [lookups, setLookups] = useState<Record<string, ImeiLookup>>({})
   function requestLookup(imei: string) {
     apiGet(`/api/v1/devices/imei/${imei}`).then(
       (lookup) => setLookups((previousLookups) => ({ ...previousLookups, [imei]: lookup })),
-      // Ignore an error: the server checks the number again when the piece is saved.
+      // Ignore an error: the server checks the number again when the unit is saved.
       () => {},
     )
   }

@@ -65,7 +65,7 @@ export interface DeviceFormLine {
   warranty_months: string
   warranty_by: NonNullable<Device['warranty_by']> | ''
   accessories: BoxItemRequest[]
-  /** The IMEIs or serial numbers of further pieces with the same details. */
+  /** The IMEIs or serial numbers of further units with the same details. */
   extra_ids?: string[]
 }
 
@@ -239,7 +239,7 @@ export function deviceLinePayload(line: DeviceFormLine) {
   } satisfies DeviceLine
 }
 
-/** Returns a line for each piece. `extra_ids` contains the numbers of all pieces except the first. */
+/** Returns a line for each unit. `extra_ids` contains the IMEIs or serial numbers of all units except the first. */
 export function splitManyPieces(line: DeviceFormLine): DeviceFormLine[] {
   if (!line.extra_ids?.length) return [line]
   const { unit_id, ...sharedFields } = {
@@ -266,7 +266,7 @@ export const hasLineWithNumber = (lines: DeviceFormLine[], number: string) =>
   )
 
 /**
- * Adds the saved line to the list, or replaces its old version. New pieces whose IMEI or serial number is already in the list are
+ * Adds the saved line to the list, or replaces its old version. New units whose IMEI or serial number is already in the list are
  * left out.
  */
 export function upsertDeviceLine(lines: DeviceFormLine[], savedLine: DeviceFormLine): DeviceFormLine[] {

@@ -54,6 +54,7 @@ export interface StockFilters {
   selection: StockSelection
   sort: StockSort
   kind: DeviceKind
+  /** The selected status card above the list. Empty: none is selected. */
   mode: StockMode | ''
   /** The other fields of the filter sheet, such as the price range. */
   extraFilters: StockExtraFilters

@@ -14,7 +14,7 @@ const accessoryKindsByCategory: Record<DeviceCategory, BoxItemKind[]> = {
 
 interface Choice {
   state: 'no' | 'now' | 'later'
-  /** The promised day, or an empty text. */
+  /** The day on which the item will be handed over later. Empty: no day was agreed. */
   date: string
 }
 /** For each box item, whether it is handed over now, later or not at all. An item without a choice counts as `no`. */

@@ -62,12 +62,12 @@ export function calculateExchangeMoney(
     paid: toRupees(paid),
     refund: toRupees(refund),
     balance: toRupees(newBalance),
-    /** `held`: the customer's free money. `unpaidDifference`: what he still has to pay. */
-    held: toRupees(freeMoney),
+    /** `unpaidDifference`: what the customer still has to pay, after his free money. */
+    freeMoney: toRupees(freeMoney),
     unpaidDifference: toRupees(Math.max(0, difference - freeMoney)),
     /** The part of the difference that the customer's free money pays. */
     fromFreeMoney: toRupees(Math.min(freeMoney, Math.max(0, difference - paid))),
-    /** By how much the customer's debt on his khata grows. Free money on the khata doesn't count as debt. */
+    /** By how much the customer's debt on his khata grows. What the shop owed him before is subtracted first. */
     debtIncrease: toRupees(
       difference > 0 ? Math.max(0, newBalance) - Math.max(0, previousBalance) : newBalance - previousBalance,
     ),
@@ -100,16 +100,8 @@ export function SettleStep({
   const { pick } = useUiLanguage()
   const saveMutation = useShopMutation('POST', () => '/api/v1/exchanges', { entry, hasReceipt: true })
   const previousBalance = party.balance
-  const {
-    difference,
-    paid,
-    refund,
-    balance,
-    held: freeMoney,
-    unpaidDifference,
-    fromFreeMoney,
-    debtIncrease,
-  } = calculateExchangeMoney(price, toNumber(oldPhone.cost), party, money)
+  const { difference, paid, refund, balance, freeMoney, unpaidDifference, fromFreeMoney, debtIncrease } =
+    calculateExchangeMoney(price, toNumber(oldPhone.cost), party, money)
   const isMoneyPaidNow = paid + refund > 0
   const isPaidAboveDifference = paid > Math.max(0, difference)
   const isPaymentIncomplete = isMoneyPaidNow && !paymentDraftComplete(money.payment)

@@ -46,6 +46,7 @@ export interface PurchaseDraft {
   skipCheck: boolean
   /** The units whose ID check was skipped after saving. */
   skipped: Record<string, true>
+  /** The goods were bought some time ago, and not just now. `when`: the day and time, as typed. */
   earlier: boolean
   when: string
   /** Whether the user has opened the section that contains the following fields. */

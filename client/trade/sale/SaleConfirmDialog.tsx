@@ -67,6 +67,7 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
     ({ line, amountBelowAsking }) => revisedAskingPrice(line) !== undefined || amountBelowAsking > 0,
   )
   const { ur, dir, pick } = useUiLanguage()
+  // `inst` contains the installments. `inst.on`: the customer pays in installments.
   const dueDate = draft.inst.on ? draft.inst.firstDue : draft.payment.method === 'udhaar' && draft.dueDate
   const renderNumber = (text: string) => <span className="number">{text}</span>
   return (

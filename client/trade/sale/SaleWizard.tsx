@@ -55,7 +55,7 @@ function SaleForm() {
   const closeSheet = () => setSheet(undefined)
 
   const editedSale = draft.replaces
-  // A saved bill, or a sale that stays in the waiting list until it is booked: if it were held, too, it could be booked twice.
+  // This sale, if it is in the outbox. It can't be held, because it could then be booked twice. An edit can't be held, either.
   const waitingSale = useOutbox(({ queue }) => queue.find(({ id }) => id === entry.key))
   const canHold = !waitingSale && !editedSale
   const submission = useSaleSubmission(draft, shop, entry)

@@ -97,6 +97,7 @@ export interface SaleEdit {
   no: string
   bill_token: string
   seller: string
+  /** The lines and the tax rate of the saved sale. */
   sold: EditedSale
   party_id: string | null
   /** What the customer had paid for goods that he has returned since. */

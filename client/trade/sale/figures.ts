@@ -173,7 +173,10 @@ function findFreeMoney({ party, replaces }: SaleDraft): Rupees {
   return party.id === replaces.party_id ? replaces.paidOnKhata : 0
 }
 
-/** Calculates the change, if the customer pays in cash. An edit has no change: the customer got it with the old bill. */
+/**
+ * Calculates the change, if the customer pays in cash and without installments (`inst`). An edit has no change: the customer got it
+ * with the old bill.
+ */
 function calculateCash(draft: SaleDraft, paid: Rupees): CashFigures {
   const hasCashGiven =
     draft.payment.method === 'cash' && !draft.inst.on && !draft.replaces && draft.cashGiven !== ''

@@ -206,7 +206,7 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
         <SaveButton
           mutation={sendMutation}
           icon={<Send size={20} />}
-          // The transfer can't be sent without its last phone. The button says so, or it would look as if it were sending.
+          // Wait for the goods that were scanned last. The button says so, or it would look as if it were sending.
           disabled={isLookingUp}
           text={isLookingUp ? 'transfer.lookingUp' : 'transfer.send'}
           missing={!branchId ? 'transfer.to' : units.length + items.length ? undefined : firstListTitle}

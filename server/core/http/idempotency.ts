@@ -85,7 +85,7 @@ export async function deleteOldAnswers(database: Database) {
   while (await deleteChunk());
 }
 
-/** Leave these fields out of the fingerprint. It is a fast hash, from which somebody could find a short PIN. */
+/** Leave these fields out of `requestHash`. It is a fast hash, from which somebody could find a short PIN. */
 const secretFields = ['approval_pin', 'pin', 'password']
 
 /**

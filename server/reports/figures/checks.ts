@@ -51,8 +51,8 @@ const comparePairs = (tx: Transaction, pairsSql: Sql) =>
     from (${pairsSql} offset 0) pair (name, stored, counted, is_summed)`)
 
 /**
- * SQL for each check. Its rows have four columns: a name, two figures that must be equal, and whether the figures are included in
- * the sums that the report shows.
+ * SQL for each check. Its rows have four columns: a name, two figures that must be equal, and whether the report shows the sums of
+ * these figures. `false`: the row compares money that another row has already counted, so that it would appear twice in the sums.
  */
 const comparisonQueries = (
   shop: string,

@@ -25,7 +25,8 @@ export async function sumKhatasOn<Name extends string>(
   days: Record<Name, Day>,
 ): Promise<Record<Name, KhataSums>> {
   const distinctDays = [...new Set(Object.values<Day>(days))].sort()
-  // Begin with today's sums, and subtract what has changed after each given day.
+  // Begin with today's sums, and subtract what has changed since each given day. `after`: the day since which these khatas have
+  // changed. `null`: today's sums.
   const changes = await tx.list<KhataSums & { after: Day | null }>(sql`
     with moved as (
       select party_id, width_bucket(day - 1, ${distinctDays}::date[]) as step, sum(debit_paisa - credit_paisa)::bigint as paisa

@@ -8,7 +8,7 @@ export const periodEndSql = ({ date_to }: Period) =>
 
 /**
  * Counts the parties for each combination of kinds, such as customer and supplier. `today`: all of them. `by_then`: those that
- * existed at the end of the period. `added`: those that were added in it.
+ * existed at the end of the period. `added`: those that are new in the period.
  */
 export function countPartiesByKinds(tx: Transaction, shop: string, period: Period) {
   const listedPartiesSql = sql`party where shop_id = ${shop} and deleted_at is null`

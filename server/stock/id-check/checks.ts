@@ -178,7 +178,7 @@ async function saveStatusInAllBranches(
   const homeRound = await readHomeRound(tx, checkedUnit)
   const sameRoundRecords = await tx.list<{ shop: string; id: string; status: VerificationStatus }>(sql`
     select shop_id as shop, id, ${verification_status} as status
-    from ${roundsInAllShopsSql(homeRound)} its join device using (shop_id, round) where id = device_id`)
+    from ${roundsInAllShopsSql(homeRound)} record join device using (shop_id, round) where id = device_id`)
   const isFlagged = verification_status === 'flagged'
   const otherRecords = []
   for (const { shop_id: shop, id, round, ...record } of await listRecordsByNumber(
@@ -296,7 +296,7 @@ async function findSavedCheck(tx: Transaction, homeRound: Round): Promise<SavedC
 /** Finds the reason that was given when a branch last skipped the unit's ID check. */
 async function findSkipReason(tx: Transaction, homeRound: Round) {
   const latestSkip = await tx.find<{ reason: string }>(sql`
-    select reason from ${roundsInAllShopsSql(homeRound)} its join id_check_skip using (shop_id, device_id, round) order by at desc limit 1`)
+    select reason from ${roundsInAllShopsSql(homeRound)} record join id_check_skip using (shop_id, device_id, round) order by at desc limit 1`)
   return latestSkip?.reason ?? null
 }
 

@@ -16,8 +16,8 @@ import {
 } from '../bills.ts'
 
 /**
- * Reverses a purchase to delete or replace it. Refuses if other records depend on the purchase. In the result, `books` is what the
- * journal entries of a new version need.
+ * Reverses a purchase to delete or replace it. Refuses if other records depend on the purchase. In the result, `books` is
+ * what the journal entries of a new version need.
  */
 export async function reversePurchase(
   tx: Transaction,

@@ -17,8 +17,8 @@ import {
 } from '../bills.ts'
 
 /**
- * Reverses a sale to delete or replace it. Refuses if other records depend on the sale. In the result, `books` is what the journal
- * entries of a new version need.
+ * Reverses a sale to delete or replace it. Refuses if other records depend on the sale. In the result, `books` is what the
+ * journal entries of a new version need.
  */
 export async function reverseSale(
   tx: Transaction,

@@ -159,7 +159,7 @@ function EventRow({ row }: { row: SecurityEvent }) {
         <>
           <Badge text={securityKindLabel(kind)} tone={securityKinds[kind]?.tone ?? 'muted'} />
           <FactLines>
-            {kind === 'security' && log_entry && pick(activityLabel('a', log_entry.action))}
+            {kind === 'security' && log_entry && pick(activityLabel('action', log_entry.action))}
             {kind !== 'pin_wrong' && log_entry && pick(entityLabel(log_entry))}
             {pick(translateSecurityLabel(row))}
             {ref && ref !== label && <Num className="text-xs font-normal text-muted">{ref}</Num>}

@@ -29,6 +29,7 @@ export interface Cart {
   addTypedLine: () => void
   /** True while goods are being looked up. The sale can't be completed until they are on the bill. */
   isLookingUpGoods: boolean
+  /** Waits for a lookup. The sale can't be completed until its answer has arrived. */
   waitFor: <Answer>(answer: Promise<Answer>) => Promise<Answer>
   /** Loads the price limits and the tax of all goods again, and the shop's rules. Typed prices stay. */
   refreshTerms: () => void

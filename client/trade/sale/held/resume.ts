@@ -5,7 +5,7 @@ import { type CartItemLine, type CartLine, newSaleDraft, type SaleDraft, updateL
 
 /**
  * The fields of a bill that are saved with a held sale. Cash and approvals are left out, because the customer pays only when he
- * is back.
+ * is back. In held sales, the field `payment` is called `pay`.
  */
 const cartFromDraft = ({
   payment: pay,

@@ -24,7 +24,7 @@ const explanations = [
 ]
 
 /**
- * Shows how the money changed in the period: start + in − out = end, for each account and for all together. `moved`: the money that
+ * Shows how the money changed in the period: start + in − out = end, for each account and for all together. `flows`: the money that
  * went into and out of this account. `as_of`: the balance on the day that the user has chosen, or else at the end of the period.
  */
 export async function readAuditCash(tx: Transaction, asker: Asker, period: AuditPeriod): Promise<AuditCash> {
@@ -33,8 +33,8 @@ export async function readAuditCash(tx: Transaction, asker: Asker, period: Audit
   const sumBalances = (day: BalanceDay, accounts = allAccounts) =>
     toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
   const visibleAccounts = allAccounts
-    .map((account) => ({ ...account, moved: moneyFlows.forAccount(account.cash_account_id) }))
-    .filter(({ is_hidden, paisa, moved }) => !is_hidden || paisa.opening || moved.in_paisa || moved.out_paisa)
+    .map((account) => ({ ...account, flows: moneyFlows.forAccount(account.cash_account_id) }))
+    .filter(({ is_hidden, paisa, flows }) => !is_hidden || paisa.opening || flows.in_paisa || flows.out_paisa)
   return {
     opening: sumBalances('opening'),
     in_total: toRupees(moneyFlows.in_paisa),
@@ -46,23 +46,23 @@ export async function readAuditCash(tx: Transaction, asker: Asker, period: Audit
     closing: sumBalances('closing'),
     as_of: sumBalances('as_of'),
     current: sumBalances('current'),
-    accounts: visibleAccounts.map(({ is_hidden: _, paisa, moved, ...account }) => ({
+    accounts: visibleAccounts.map(({ is_hidden: _, paisa, flows, ...account }) => ({
       ...account,
       opening: toRupees(paisa.opening),
-      cash_in: toRupees(moved.in_paisa),
-      cash_out: toRupees(moved.out_paisa),
+      cash_in: toRupees(flows.in_paisa),
+      cash_out: toRupees(flows.out_paisa),
       closing: toRupees(paisa.closing),
-      transfers_in: toRupees(moved.in_paisa - moved.inflows_paisa),
-      transfers_out: toRupees(moved.out_paisa - moved.outflows_paisa),
-      in: eachInRupees(moved.in),
-      out: eachInRupees(moved.out),
+      transfers_in: toRupees(flows.in_paisa - flows.inflows_paisa),
+      transfers_out: toRupees(flows.out_paisa - flows.outflows_paisa),
+      in: eachInRupees(flows.in),
+      out: eachInRupees(flows.out),
     })),
     by_kind: [...new Set(visibleAccounts.map(({ kind }) => kind))].map((kind) => {
       const accountsOfKind = visibleAccounts.filter((account) => account.kind === kind)
       return {
         kind,
-        in: toRupees(sumOf(accountsOfKind, ({ moved }) => moved.inflows_paisa)),
-        out: toRupees(sumOf(accountsOfKind, ({ moved }) => moved.outflows_paisa)),
+        in: toRupees(sumOf(accountsOfKind, ({ flows }) => flows.inflows_paisa)),
+        out: toRupees(sumOf(accountsOfKind, ({ flows }) => flows.outflows_paisa)),
         closing: sumBalances('closing', accountsOfKind),
       }
     }),

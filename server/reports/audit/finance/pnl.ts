@@ -80,7 +80,9 @@ export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => 
     (statement: Statement) =>
     ([field, , lineKind]: Line) =>
       lineKind === 'less' ? 0 - statement[field]! : statement[field]
-  const secrecyOptions = { noSecret: 'its lines of cost and profit are left out for who may not see them' }
+  const secrecyOptions = {
+    noSecret: 'its lines of cost and profit are left out for users who may not see them',
+  }
   return section(
     { en: 'Profit & loss', ur: 'نفع و نقصان' },
     [

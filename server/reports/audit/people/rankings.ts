@@ -117,9 +117,14 @@ export async function countParties(
   period: AuditPeriod,
 ): Promise<AuditRankings['counts']> {
   const partyGroups = await countPartiesByKinds(tx, shop, period)
-  const activeGroups = await tx.list<{ kinds: string[]; bought: boolean; sold: boolean; people: number }>(sql`
-    select kinds, bought, sold, count(*) as people from (
-      select party_id, bool_or(is_sale) as bought, bool_or(not is_sale) as sold from (
+  const activeGroups = await tx.list<{
+    kinds: string[]
+    has_bought: boolean
+    has_sold: boolean
+    people: number
+  }>(sql`
+    select kinds, has_bought, has_sold, count(*) as people from (
+      select party_id, bool_or(is_sale) as has_bought, bool_or(not is_sale) as has_sold from (
         select party_id, true as is_sale from sale where ${isLiveBillInPeriodSql('sale', shop, period)}
         union all
         select party_id, false from purchase where ${isLiveBillInPeriodSql('purchase', shop, period)}
@@ -137,8 +142,8 @@ export async function countParties(
     }
   }
   return {
-    customer: countKind('customer', ({ bought }) => bought),
-    supplier: countKind('supplier', ({ sold }) => sold),
-    shop: countKind('shop', ({ bought, sold }) => bought || sold),
+    customer: countKind('customer', ({ has_bought }) => has_bought),
+    supplier: countKind('supplier', ({ has_sold }) => has_sold),
+    shop: countKind('shop', ({ has_bought, has_sold }) => has_bought || has_sold),
   }
 }

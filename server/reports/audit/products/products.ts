@@ -104,7 +104,7 @@ interface SoldInChunk extends Omit<SoldGoods, 'in_stock' | 'avg_holding_days'> {
 
 /**
  * Lists sold goods, those with the most pieces first. Goods that were all returned keep their row, with 0 sold. Items with the same
- * name share a row, so each row remembers its `goods`, whose stock `countInStock` adds up.
+ * name share a row. `stockKeys`: the keys under which `countInStock` returns the stock of a row.
  */
 async function listSoldGoods(
   tx: Transaction,
@@ -129,24 +129,24 @@ async function listSoldGoods(
     ),
   )
 
-  const soldByKey = new Map<string, Omit<SoldInChunk, 'item_id'> & { goods: Set<string> }>()
+  const soldByKey = new Map<string, Omit<SoldInChunk, 'item_id'> & { stockKeys: Set<string> }>()
   for (const { item_id, ...chunkRow } of soldByChunk.flat()) {
-    const goods = chunkRow.kind === 'device' ? chunkRow.key : item_id
+    const stockKey = chunkRow.kind === 'device' ? chunkRow.key : item_id
     const sum = soldByKey.get(chunkRow.key)
-    if (!sum) soldByKey.set(chunkRow.key, { ...chunkRow, goods: new Set(goods ? [goods] : []) })
+    if (!sum) soldByKey.set(chunkRow.key, { ...chunkRow, stockKeys: new Set(stockKey ? [stockKey] : []) })
     else {
       for (const figure of ['units', 'revenue_paisa', 'profit_paisa', 'returns', 'held'] as const)
         sum[figure] += chunkRow[figure]
       sum.days = (sum.days ?? 0) + (chunkRow.days ?? 0)
-      if (goods) sum.goods.add(goods)
+      if (stockKey) sum.stockKeys.add(stockKey)
     }
   }
   const inStock = await countInStock(tx, shop, groupColumn)
   return [...soldByKey.values()]
-    .map(({ days, held, goods, ...row }) => ({
+    .map(({ days, held, stockKeys, ...row }) => ({
       ...row,
       avg_holding_days: held ? Math.round((days ?? 0) / held) : null,
-      in_stock: sumOf([...goods], (key) => inStock.get(key) ?? 0),
+      in_stock: sumOf([...stockKeys], (key) => inStock.get(key) ?? 0),
     }))
     .sort((a, b) => b.units - a.units || b.revenue_paisa - a.revenue_paisa || a.label.localeCompare(b.label))
 }
@@ -165,7 +165,10 @@ async function countInStock(tx: Transaction, shop: string, groupColumn: Sql) {
   return new Map(rows.map(({ key, qty }) => [key, qty]))
 }
 
-/** Sums sales and purchases for each bucket. Items are only included if the report is grouped by model. */
+/**
+ * Counts for each bucket what was sold (`units`) and bought (`bought_units`). Pieces of items are only included if the report is
+ * grouped by model.
+ */
 async function listSoldAndBought(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
   const isIncludedLineSql = group === 'model' ? sql`true` : sql`device_id is not null`
   const rows = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`
