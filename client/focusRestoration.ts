@@ -45,7 +45,7 @@ function findControl({ rowKey, index, label }: ControlPosition, main: Element) {
 /** What the user has typed since the last function key, while no field had the focus. */
 let typedLetters = ''
 
-function rememberLetters({ key, target }: KeyboardEvent) {
+function rememberTypedLetters({ key, target }: KeyboardEvent) {
   if (/^F\d/.test(key) || !isPassiveFocus(target)) typedLetters = ''
   else if (key.length === 1) typedLetters += key
 }
@@ -86,7 +86,7 @@ export function useFocusRestoration() {
     const controller = new AbortController()
     for (const event of events)
       document.addEventListener(event, rememberControl, { capture: true, signal: controller.signal })
-    document.addEventListener('keydown', rememberLetters, { capture: true, signal: controller.signal })
+    document.addEventListener('keydown', rememberTypedLetters, { capture: true, signal: controller.signal })
     return () => controller.abort()
   }, [key])
 }
@@ -101,9 +101,12 @@ const contentTimeoutMs = 5000
 
 /**
  * Focuses the element that `find` returns, or else the heading, as soon as it appears. Stops when the user taps or presses a key.
- * `keepsLetters`: letters that he types before that don't stop this, and are put into the focused field.
+ * `insertsTypedLetters`: letters that he types before that don't stop this, and are put into the focused field.
  */
-function focusWhenLoaded(find: (main: Element) => HTMLElement | null | undefined, keepsLetters: boolean) {
+function focusWhenLoaded(
+  find: (main: Element) => HTMLElement | null | undefined,
+  insertsTypedLetters: boolean,
+) {
   const tryFocus = () => {
     const main = document.querySelector('main')
     if (!main) return
@@ -112,7 +115,7 @@ function focusWhenLoaded(find: (main: Element) => HTMLElement | null | undefined
       stop()
       control.focus({ preventScroll: true })
       // Unlike a changed `value`, this also tells React about the text.
-      if (keepsLetters && typedLetters) document.execCommand('insertText', false, typedLetters)
+      if (insertsTypedLetters && typedLetters) document.execCommand('insertText', false, typedLetters)
       return
     }
     const heading = main.querySelector('h1')
@@ -130,7 +133,7 @@ function focusWhenLoaded(find: (main: Element) => HTMLElement | null | undefined
   }
   observer.observe(document.body, { childList: true, subtree: true })
   const handleKeyDown = ({ target }: KeyboardEvent) => {
-    if (!keepsLetters || !isPassiveFocus(target)) stop()
+    if (!insertsTypedLetters || !isPassiveFocus(target)) stop()
   }
   window.addEventListener('keydown', handleKeyDown, { signal: controller.signal })
   window.addEventListener('pointerdown', stop, { signal: controller.signal })

@@ -74,7 +74,7 @@ export async function keepOfflineListsFresh(signal: AbortSignal) {
       if (Date.now() - lastAnswerAt < maxAgeMinutes * 60_000) continue
       await waitUntilIdle()
       if (signal.aborted || shopKey !== activeShopKey()) break
-      await prefetch(path, { ahead: true })
+      await prefetch(path, { isForOfflineUse: true })
     }
     await sleep(pauseBetweenRoundsMs)
   }

@@ -317,7 +317,7 @@ export function searchGoods<Row>(
     return rows
       .map((row) => ({ row, rank: rankMatch(words, textsOf(row)) }))
       .filter(({ rank }) => rank > 0)
-      .sort((one, other) => other.rank - one.rank)
+      .sort((a, b) => b.rank - a.rank)
       .map(({ row }) => row)
   }
   const matches = findMatches(search)

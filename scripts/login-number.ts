@@ -15,7 +15,7 @@ await runOnDatabase(async (database) => {
   const newNumber = await promptPhone('His new number: ')
   const shops = await database.transaction((tx) => listShopsWithNumber(tx, previousNumber))
   const shopNames = shops.map(({ name }) => name).join(', ')
-  const changesSettings =
+  const shouldUpdateSettings =
     shopNames &&
     (await prompt(
       `${previousNumber} stands in the settings of ${shopNames}, too: their messages to him go there, or their papers name it. Put ${newNumber} in its place? (yes or no) `,
@@ -28,10 +28,10 @@ await runOnDatabase(async (database) => {
     )) === 'yes'
   const { name } = await database.transaction(async (tx) => {
     const owner = await changeOwnerSignInNumber(tx, previousNumber, newNumber)
-    if (changesSettings) await replaceNumberInShopSettings(tx, owner.business, previousNumber, newNumber)
+    if (shouldUpdateSettings) await replaceNumberInShopSettings(tx, owner.business, previousNumber, newNumber)
     return owner
   })
   console.log(`${name} now logs in with ${newNumber} and his old password. He is logged out everywhere.`)
-  if (shopNames && !changesSettings)
+  if (shopNames && !shouldUpdateSettings)
     console.log(`The settings of ${shopNames} still hold ${previousNumber}, until he changes them.`)
 })

@@ -55,16 +55,16 @@ function isNeeded({ optional, devOptional, os, cpu, libc }) {
 
 async function installPackages() {
   console.log('Installing packages …')
-  const order = ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
+  const npmArguments = ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
   // By default, npm's cache is in the home folder, which the user of a service doesn't have.
-  order.push('--cache=.cache/npm')
+  npmArguments.push('--cache=.cache/npm')
   // Without these limits, npm tries for minutes to reach a missing network, and may never end.
-  order.push('--no-progress', '--fetch-retries=2', '--fetch-retry-mintimeout=1000')
-  order.push('--fetch-retry-maxtimeout=3000', '--fetch-timeout=30000')
+  npmArguments.push('--no-progress', '--fetch-retries=2', '--fetch-retry-mintimeout=1000')
+  npmArguments.push('--fetch-retry-maxtimeout=3000', '--fetch-timeout=30000')
   const path = process.env.npm_execpath
   const npm = path
-    ? spawn(process.execPath, [path, ...order], { stdio: 'inherit' })
-    : spawn('npm', order, { stdio: 'inherit', shell: process.platform === 'win32' })
+    ? spawn(process.execPath, [path, ...npmArguments], { stdio: 'inherit' })
+    : spawn('npm', npmArguments, { stdio: 'inherit', shell: process.platform === 'win32' })
 
   // End npm if this process is stopped. Otherwise npm would go on, and disturb the next start in the same folder.
   let isStopped = false

@@ -15,7 +15,7 @@ import {
   ChoiceChips,
   Column,
   Columns,
-  Facts,
+  DotSeparated,
   FilterChip,
   HelpButton,
   ListRow,
@@ -32,7 +32,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { MatchingPeople } from '../stock/list/OtherMatches.tsx'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
-import { FigureOverAmount, ItemName, LowStockBadge, listItemFacts } from './ItemLines.tsx'
+import { FigureAndAmount, ItemName, LowStockBadge, listItemFacts } from './ItemLines.tsx'
 import { PendingBoxItems } from './PendingBoxItems.tsx'
 import {
   availableQty,
@@ -53,7 +53,7 @@ type Tab = (typeof itemListTabs)[number]['value']
 interface Filters {
   brand: string
   grade: string
-  out: boolean
+  onlyOutOfStock: boolean
 }
 
 export function AccessoriesPage() {
@@ -84,11 +84,11 @@ function ItemList({ params, category, onClearCategory }: ListProps) {
   const [filters, setFilters] = useHistoryState<Filters>('filters', {
     brand: '',
     grade: '',
-    out: params.get('out') === '1',
+    onlyOutOfStock: params.get('out') === '1',
   })
   const [isAdding, setAdding] = useState(false)
   const q = useDebouncedText(search.trim())
-  const { out: onlyOutOfStock, ...brandAndGrade } = filters
+  const { onlyOutOfStock, ...brandAndGrade } = filters
   const query = queryString({
     low_only: tab === 'low' || undefined,
     q,
@@ -170,7 +170,7 @@ function ItemList({ params, category, onClearCategory }: ListProps) {
             setAdding(false)
             if (createdItems.length < 2) return navigate(`/accessories/${item.id}`)
             setTab('stock')
-            setFilters({ brand: '', grade: '', out: false })
+            setFilters({ brand: '', grade: '', onlyOutOfStock: false })
             onClearCategory()
             setSearch(item.name)
           }}
@@ -186,7 +186,7 @@ interface FilterProps extends Pick<ListProps, 'category' | 'onClearCategory'> {
 }
 
 function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps) {
-  const { brand, grade, out: onlyOutOfStock } = value
+  const { brand, grade, onlyOutOfStock } = value
   const navigate = useNavigate()
   const maySeeReports = useIsOwnerOrManager()
   const { brands = [], grades = [] } = useItemOptions().data ?? {}
@@ -212,7 +212,9 @@ function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps
         )}
         {brand && <FilterChip text={{ en: brand }} onRemove={() => onChange({ brand: '' })} />}
         {grade && <FilterChip text={gradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
-        {onlyOutOfStock && <FilterChip text="acc.outOfStock" onRemove={() => onChange({ out: false })} />}
+        {onlyOutOfStock && (
+          <FilterChip text="acc.outOfStock" onRemove={() => onChange({ onlyOutOfStock: false })} />
+        )}
         {category && <FilterChip text={itemKindLabel(category)} onRemove={onClearCategory} />}
       </div>
       {isOpen && (
@@ -243,7 +245,7 @@ function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps
             help="items.outOfStock"
             options={[{ value: true, text: 'acc.outOfStock' }]}
             value={onlyOutOfStock}
-            onChange={() => onChange({ out: !onlyOutOfStock })}
+            onChange={() => onChange({ onlyOutOfStock: !onlyOutOfStock })}
           />
         </div>
       )}
@@ -266,17 +268,17 @@ const ItemListRow = memo(
         }
         sub={
           <>
-            <Facts>
+            <DotSeparated>
               <span className="number">{item.sku}</span>
               {listItemFacts(item, pick)}
-            </Facts>{' '}
+            </DotSeparated>{' '}
             {item.location && <Badge text={{ en: item.location }} />} <LowStockBadge item={item} />
           </>
         }
         right={
-          <FigureOverAmount
+          <FigureAndAmount
             figure={formatNumber(availableQty(item))}
-            alarming={item.qty < 0}
+            isAlarming={item.qty < 0}
             amount={item.price}
           />
         }

@@ -15,7 +15,7 @@ export function ItemName({ item }: { item: Pick<ItemRow, 'name' | 'name_ur' | 'v
   )
 }
 
-/** Returns the details that distinguish an item from similar ones, to be shown in the `Facts` component of a row. */
+/** Returns the details that distinguish an item from similar ones, to be shown in the `DotSeparated` component of a row. */
 export const listItemFacts = (item: ItemRow, pick: (text: TextValue) => string) => [
   pick(itemKindLabel(item.category)),
   item.brand,
@@ -28,15 +28,15 @@ export const LowStockBadge = ({ item }: { item: ItemRow }) =>
 
 interface EndProps {
   figure: ReactNode
-  alarming?: boolean
+  isAlarming?: boolean
   /** `null`: the user may not see the amount. */
   amount: number | null | undefined
 }
 
 /** The end of a row: a count, and below it the price of one piece or the value of all. */
-export const FigureOverAmount = ({ figure, alarming = false, amount }: EndProps) => (
+export const FigureAndAmount = ({ figure, isAlarming = false, amount }: EndProps) => (
   <span className="flex flex-col items-end">
-    <bdi className={`font-bold ${alarming ? 'text-payable' : 'text-ink'}`}>{figure}</bdi>
+    <bdi className={`font-bold ${isAlarming ? 'text-payable' : 'text-ink'}`}>{figure}</bdi>
     {amount != null && <MoneyAmount value={amount} tone="muted" size="sm" />}
   </span>
 )

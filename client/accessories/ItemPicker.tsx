@@ -10,8 +10,8 @@ import { formatNumber } from '../foundation/format/index.ts'
 import {
   Button,
   CardList,
+  DotSeparated,
   EmptyNote,
-  Facts,
   ListRow,
   LoadMoreOnScroll,
   LoadState,
@@ -154,7 +154,7 @@ export function ItemPicker({ mode, allowOutOfStock = false, scannedCode, onPick 
       )}
       {rows && rows.length > visibleCount && (
         <LoadMoreOnScroll
-          more={{ load: () => setVisibleCount(visibleCount + rowsPerPage), isBusy: false, error: null }}
+          nextPage={{ load: () => setVisibleCount(visibleCount + rowsPerPage), isBusy: false, error: null }}
         />
       )}
     </div>
@@ -183,12 +183,12 @@ function ItemRows({ rows, mode, allowOutOfStock, onPick }: RowsProps) {
             icon={item.category === 'watch' && <Watch size={20} />}
             title={<ItemName item={item} />}
             sub={
-              <Facts>
+              <DotSeparated>
                 {listItemFacts(item, pick)}
                 <b className={`whitespace-nowrap ${isOutOfStock ? 'text-payable' : 'text-ink'}`}>
                   {stockText}
                 </b>
-              </Facts>
+              </DotSeparated>
             }
             right={<MoneyAmount value={item.price} tone={isOutOfStock ? 'muted' : 'ink'} />}
             {...((!isOutOfStock || allowOutOfStock) && { onClick: () => onPick(item) })}

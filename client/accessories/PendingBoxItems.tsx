@@ -2,7 +2,7 @@ import type { PendingBoxItem } from '../../contract/stock/from-items.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { formatDate } from '../foundation/format/index.ts'
-import { Badge, ChipButton, ErrorNote, Facts, ListRow, VirtualRows } from '../foundation/kit/index.ts'
+import { Badge, ChipButton, DotSeparated, ErrorNote, ListRow, VirtualRows } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
 /**
@@ -33,10 +33,10 @@ function PendingRow({ boxItem }: { boxItem: PendingBoxItem }) {
       <ListRow
         wrap
         title={
-          <Facts>
+          <DotSeparated>
             {pick(`stock.acc.${boxItem.kind}`)}
             {boxItem.device_label}
-          </Facts>
+          </DotSeparated>
         }
         sub={
           <>
@@ -45,11 +45,11 @@ function PendingRow({ boxItem }: { boxItem: PendingBoxItem }) {
             ) : (
               <Badge text="acc.toCustomer" tone="bad" />
             )}{' '}
-            <Facts>
+            <DotSeparated>
               {party_name}
               {party_name && party_phone && <span className="number">{party_phone}</span>}
               {dueDate && <span className="number">{formatDate(dueDate)}</span>}
-            </Facts>{' '}
+            </DotSeparated>{' '}
             {boxItem.overdue && <Badge text="repair.overdue" tone="bad" />}
           </>
         }

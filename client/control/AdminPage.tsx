@@ -7,7 +7,7 @@ import {
   CardList,
   Column,
   Columns,
-  Facts,
+  DotSeparated,
   ListRow,
   PageHeader,
   SearchBox,
@@ -137,11 +137,11 @@ function ShopList({ onOpen }: { onOpen: (shop: CustomerShop) => void }) {
               icon={<Store />}
               title={<ShopName {...shop} />}
               sub={
-                <Facts>
+                <DotSeparated>
                   {shop.owner_name}
                   <span className="number">{shop.owner_phone}</span>
                   {shop.branches > 1 && `${shop.branches} ${pick('admin.branches')}`}
-                </Facts>
+                </DotSeparated>
               }
               onClick={() => onOpen(shop)}
             />

@@ -8,8 +8,8 @@ import { whatsappLink } from '../foundation/format/index.ts'
 import {
   Button,
   ButtonLink,
+  DotSeparated,
   ErrorNote,
-  Facts,
   Form,
   InlineButton,
   LoadState,
@@ -39,11 +39,11 @@ export function PasswordAndPinSections({
           {requester && (
             <Notice title="admin.pwFor" testid="pw-for">
               <p>
-                <Facts>
+                <DotSeparated>
                   <bdi className="font-bold">{requester.name}</bdi>
                   <span className="number">{requester.phone}</span>
                   {pick(`staff.roles.${requester.role}`)}
-                </Facts>
+                </DotSeparated>
               </p>
               <InlineButton text="admin.pwForOwner" onClick={() => setRequester(undefined)} />
             </Notice>

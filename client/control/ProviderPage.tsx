@@ -26,7 +26,7 @@ export function ProviderPage() {
     <div data-testid="provider-page" className="mx-auto max-w-2xl space-y-4">
       <PageHeader title="prov.title" help="provider.page" />
       <WithHelp help="provider.tabs">
-        <SegmentedChoice options={tabs} value={tab} onChange={(chosen) => setParams({ tab: chosen })} />
+        <SegmentedChoice options={tabs} value={tab} onChange={(chosenTab) => setParams({ tab: chosenTab })} />
       </WithHelp>
       {tab === 'shops' ? <UsageShopList /> : <UsageOverview />}
       <Text text="admin.only" size="sm" tone="muted" />
@@ -42,7 +42,7 @@ function UsageOverview() {
   return (
     <div data-testid="prov-overview" className="space-y-3">
       <UsageTile
-        main
+        isMain
         tone="ok"
         label="prov.onlineNow"
         help="provider.onlineNow"

@@ -7,8 +7,8 @@ import { formatDate, whatsappLink } from '../foundation/format/index.ts'
 import {
   CardList,
   ChipButton,
+  DotSeparated,
   ErrorNote,
-  Facts,
   IconButton,
   LoadState,
   Section,
@@ -72,10 +72,10 @@ export function PasswordRequests({ onSetPassword }: { onSetPassword: (request: P
               kind="password"
               request={request}
               title={
-                <Facts>
+                <DotSeparated>
                   {request.name}
                   {request.shop_name}
-                </Facts>
+                </DotSeparated>
               }
             >
               <ChipButton
@@ -107,11 +107,11 @@ function RequestRow({ kind, request, title, requesterName, note, children }: Row
     <div className="space-y-1.5 px-4 py-3">
       <p className="font-semibold">{title}</p>
       <p className="text-sm text-muted">
-        <Facts>
+        <DotSeparated>
           {requesterName}
           <span className="number">{request.phone}</span>
           <span className="number">{formatDate(request.created_at)}</span>
-        </Facts>
+        </DotSeparated>
       </p>
       {note && (
         <p className="text-sm break-words">

@@ -9,8 +9,8 @@ import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import {
   BottomSheet,
   Button,
+  DotSeparated,
   ErrorNote,
-  Facts,
   Form,
   SaveButton,
   Section,
@@ -41,11 +41,11 @@ export function ShopSheet({ shop: initialShop, requester, onClose }: Props) {
     <BottomSheet open onClose={onClose} title={{ en: shop.name }}>
       <div className="space-y-5">
         <p dir="ltr" className="card px-4 py-3 text-sm">
-          <Facts>
+          <DotSeparated>
             {shop.owner_name}
             <span className="number">{shop.owner_phone}</span>
             {`${shop.users} ${pick('admin.users')}`}
-          </Facts>
+          </DotSeparated>
         </p>
         {!shop.deleted_at && (
           <>

@@ -5,7 +5,7 @@ type TradeLine = (typeof tradeLines)[number]
 
 // The list contains `laptops` and `accessories` if the shop sells them. For phones it is the other way round: `no_mobiles` means
 // that the shop sells none.
-const moduleForKind = (kind: TradeLine) => (kind === 'mobiles' ? 'no_mobiles' : kind)
+const moduleForTradeLine = (tradeLine: TradeLine) => (tradeLine === 'mobiles' ? 'no_mobiles' : tradeLine)
 
 interface Props {
   /** `null`: the shop has no list, and trades all three lines of goods. */
@@ -15,25 +15,25 @@ interface Props {
 
 export function TradeLinePicker({ value, onChange }: Props) {
   const modules = value ?? ['laptops', 'accessories']
-  const soldKinds = tradeLines.filter(
-    (kind) => modules.includes(moduleForKind(kind)) !== (kind === 'mobiles'),
+  const soldTradeLines = tradeLines.filter(
+    (tradeLine) => modules.includes(moduleForTradeLine(tradeLine)) !== (tradeLine === 'mobiles'),
   )
   return (
     <div data-testid="trade-picker">
       <Section title="admin.trade.title" help="admin.trade">
         <div className="space-y-2">
           <Text text="admin.trade.hint" size="sm" tone="muted" />
-          {tradeLines.map((kind) => (
+          {tradeLines.map((tradeLine) => (
             <div
-              key={kind}
-              className={`rounded-control border px-3 ${soldKinds.includes(kind) ? 'border-ink' : 'border-line'}`}
+              key={tradeLine}
+              className={`rounded-control border px-3 ${soldTradeLines.includes(tradeLine) ? 'border-ink' : 'border-line'}`}
             >
               <Checkbox
-                text={`pkg.line.${kind}`}
-                testid={`trade-${kind}`}
-                value={soldKinds.includes(kind)}
-                disabled={soldKinds.length === 1 && soldKinds.includes(kind)}
-                onChange={() => onChange(toggleValue(modules, moduleForKind(kind)))}
+                text={`pkg.line.${tradeLine}`}
+                testid={`trade-${tradeLine}`}
+                value={soldTradeLines.includes(tradeLine)}
+                disabled={soldTradeLines.length === 1 && soldTradeLines.includes(tradeLine)}
+                onChange={() => onChange(toggleValue(modules, moduleForTradeLine(tradeLine)))}
               />
             </div>
           ))}

@@ -12,7 +12,7 @@ import {
   uiLanguages,
   useLanguage,
 } from './text/translator.ts'
-import { pickFrom } from './text/uiLanguage.ts'
+import { pickInLanguage } from './text/uiLanguage.ts'
 import { onPageVisible } from './today.ts'
 
 type PublicShop = PublicBill['shop']
@@ -68,7 +68,7 @@ export function PublicLinkPage<Answer extends { shop: PublicShop }>({
       />
       {isLinkInvalid && (
         <>
-          <h1 className="sr-only">{pickFrom(language, title)}</h1>
+          <h1 className="sr-only">{pickInLanguage(language, title)}</h1>
           <Alert text={notFoundText} />
         </>
       )}

@@ -91,7 +91,7 @@ export const phoneBiometrics = {
   store: (server: string, credentials: Credentials) =>
     plugin('NativeBiometric').setCredentials({ server, ...credentials }),
   read: (server: string) => plugin('NativeBiometric').getCredentials({ server }),
-  forget: (server: string) => plugin('NativeBiometric').deleteCredentials({ server }),
+  delete: (server: string) => plugin('NativeBiometric').deleteCredentials({ server }),
 }
 
 /**

@@ -48,7 +48,7 @@ export function PartiesPage() {
   const openOnlyMatch = useOnlyMatch({
     search,
     rows: partiesQuery.data,
-    isSettled: q === search && arePartiesLoaded(partiesQuery),
+    isUpToDate: q === search && arePartiesLoaded(partiesQuery),
     onChoose: ({ id }) => navigate(`/parties/${id}`),
   })
   const mayDelete = useIsOwnerOrManager()

@@ -120,7 +120,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
       />
       <KindChoice value={fields.kinds} onChange={(kinds) => changeFields({ kinds })} />
       <OnOffField
-        box
+        asCheckbox
         text="party.moreDetails"
         hint="party.moreDetailsHint"
         help="party.moreDetails"

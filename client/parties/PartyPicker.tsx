@@ -114,7 +114,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   const chooseOnlyMatch = useOnlyMatch({
     search,
     rows: parties,
-    isSettled: q === search && arePartiesLoaded(partiesQuery),
+    isUpToDate: q === search && arePartiesLoaded(partiesQuery),
     onChoose: onChange,
   })
   const [rowCountForSearch, setRowCountForSearch] = useState({ q, rows: rowsPerPage })
@@ -160,7 +160,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
           </CardList>
           {parties!.length > visibleCount && (
             <LoadMoreOnScroll
-              more={{
+              nextPage={{
                 load: () => setRowCountForSearch({ q, rows: visibleCount + 3 * rowsPerPage }),
                 isBusy: false,
                 error: null,

@@ -100,7 +100,7 @@ testFigures({
     },
   },
   'the count of the cash': {
-    page: <DayCloseSheet countedAmount="" onCount={() => {}} onClosed={() => {}} onClose={() => {}} />,
+    page: <DayCloseSheet countedAmount="" onCount={() => {}} onDayClosed={() => {}} onClose={() => {}} />,
     answers: { 'GET /expenses/day-close/preview': aFullRecord(DayClosePreview, { closed: false }) },
     figures: {
       'Opening cashRs. ': 'opening',

@@ -30,10 +30,10 @@ export function newPartyFromSearch(search: string): NewParty {
   const text = addMissingPlus(foldDigits(search.trim())).replace(numberLabelPattern, '$1')
   // Find the CNIC before the phone number, because a text can contain both: "Ali 35202-1234567-1 0300 1234567".
   const [, cnic] = /(?:^|[^\d+])([1-9]\d{4}[\s-]?\d{7}[\s-]?\d)(?!\d)/.exec(text) ?? []
-  const withoutCnic = text.replace(cnic ?? '', ' ').trim()
-  const phone = /\p{L}/u.test(withoutCnic) ? phonePattern.exec(withoutCnic)?.[0] : withoutCnic
+  const textWithoutCnic = text.replace(cnic ?? '', ' ').trim()
+  const phone = /\p{L}/u.test(textWithoutCnic) ? phonePattern.exec(textWithoutCnic)?.[0] : textWithoutCnic
   if (!cnic && phone === undefined) return { name: search.trim() }
-  const name = withoutCnic
+  const name = textWithoutCnic
     .replace(phone ?? '', ' ')
     .replace(/\( *\)|[\s,:/-]+$/g, '')
     .replace(/\s+/g, ' ')

@@ -1,5 +1,5 @@
 import type { Party } from '../../contract/parties.ts'
-import { Facts } from '../foundation/kit/index.ts'
+import { DotSeparated } from '../foundation/kit/index.ts'
 
 type ContactDetails = Pick<Party, 'phone' | 'cnic' | 'city' | 'address'>
 
@@ -11,11 +11,11 @@ export const partyFacts = ({ phone, cnic, city, address }: ContactDetails) => {
   const number = phone || (!city && !address && cnic)
   return (
     (number || city || address) && (
-      <Facts>
+      <DotSeparated>
         {number && <span className="number whitespace-nowrap">{number}</span>}
         {(!phone || !city) && address}
         {city}
-      </Facts>
+      </DotSeparated>
     )
   )
 }

@@ -155,7 +155,7 @@ function NewRepair() {
               mutation={requestState}
               text={unitId ? 'rwho.send' : 'counter.saveAndPrint'}
               icon={unitId ? <Wrench size={20} /> : <Printer size={20} />}
-              missing={missingField}
+              missingField={missingField}
               disabled={Boolean(unitId) && !unitQuery.data}
             />
             {!form.repairer && <Text text="rwho.pick" size="sm" tone="muted" align="center" />}
@@ -187,7 +187,7 @@ function RepairerChoice({ fieldProps }: { fieldProps: FieldPropsFunction }) {
       {repairerField.value === 'shop' && (
         <LabelledSelect
           label="rwho.tech"
-          none="rwho.anyTech"
+          emptyChoiceText="rwho.anyTech"
           options={(techniciansQuery.data ?? []).map(({ id, name }) => ({ value: id, text: { en: name } }))}
           {...fieldProps('technician')}
         />

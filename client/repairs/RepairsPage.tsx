@@ -15,7 +15,7 @@ import {
   Card,
   Column,
   Columns,
-  Facts,
+  DotSeparated,
   LabelledByContext,
   ListRow,
   PageHeader,
@@ -42,11 +42,11 @@ export function RepairsPage() {
   const [showsOnlyOpen, setShowsOnlyOpen] = useHistoryState('open', true)
   const [search, setSearch] = useHistoryState('q', '')
   const q = useDebouncedText(search.trim())
-  const { rows, isSettled, ...listProps } = useRepairs(showsOnlyOpen, q)
+  const { rows, isUpToDate, ...listProps } = useRepairs(showsOnlyOpen, q)
   const openSingleMatch = useOnlyMatch({
     search,
     rows,
-    isSettled: isSettled && q === search.trim(),
+    isUpToDate: isUpToDate && q === search.trim(),
     onChoose: ({ id }) => navigate(`/repairs/${id}`),
   })
   const openNewRepair = () => navigate('/repairs/new')
@@ -135,7 +135,7 @@ function useRepairs(open_only: boolean, q: string) {
         rows: openRepairs.data,
         error: openRepairs.error,
         retry: openRepairs.refetch,
-        isSettled: !openRepairs.isPlaceholderData,
+        isUpToDate: !openRepairs.isPlaceholderData,
       }
     : allRepairs
 }
@@ -151,12 +151,12 @@ function RepairListRow({ repair, mayDelete }: { repair: RepairRow; mayDelete: bo
       voided={repair.status === 'cancelled'}
       sub={
         <>
-          <Facts>
+          <DotSeparated>
             <bdi>{repair.party_name ?? pick('repair.ownStock')}</bdi>
             {repair.party_phone_or_city && <bdi>{repair.party_phone_or_city}</bdi>}
             <LtrText>{no}</LtrText>
             {promised_at && <PromisedDay {...repair} />}
-          </Facts>
+          </DotSeparated>
           {at_lab && (
             <b className={`block ${at_lab.late ? 'text-payable' : 'text-repair'}`}>
               {pick('rlab.atLabShort')}: <bdi>{at_lab.lab_name}</bdi>

@@ -10,9 +10,9 @@ interface Props {
   isBillBalance?: boolean
 }
 
-/** Says who owes whom after a return or an exchange. `toGet`, `toGive` and `settled` each hold a text and a colour. */
+/** Says who owes whom after a return or an exchange. `customerOwes`, `shopOwes` and `nobodyOwes` each hold a text and a colour. */
 export function NewBalanceNotice({ balance, formatAmount, help, isBillBalance }: Props) {
-  const [text, tone] = balance > 0 ? toGet : balance < 0 ? toGive : settled
+  const [text, tone] = balance > 0 ? customerOwes : balance < 0 ? shopOwes : nobodyOwes
   return (
     <Notice tone={tone} help={help} testid="balance-after">
       {isBillBalance && <Text text="exchange.onThisBill" size="sm" tone="inherit" />}
@@ -26,6 +26,6 @@ export function NewBalanceNotice({ balance, formatAmount, help, isBillBalance }:
   )
 }
 
-const toGet = ['exchange.toGet', 'receivable'] as const
-const toGive = ['exchange.toGive', 'payable'] as const
-const settled = ['exchange.settled', 'ok'] as const
+const customerOwes = ['exchange.toGet', 'receivable'] as const
+const shopOwes = ['exchange.toGive', 'payable'] as const
+const nobodyOwes = ['exchange.settled', 'ok'] as const

@@ -7,7 +7,7 @@ import { ApiError, apiGet } from '../foundation/connection/requests.ts'
  * Returns the customer's money on his khata that can pay a new bill. While one of his entries waits in the outbox, it is 0, because
  * that entry may have used it up.
  */
-export function freeMoneyOf(party: Party): Rupees {
+export function findUsableFreeMoney(party: Party): Rupees {
   const hasWaitingEntry = useOutbox
     .getState()
     .queue.some(({ body, error }) => !error && (body as { party_id?: string | null }).party_id === party.id)

@@ -7,7 +7,7 @@ const secretMoney = secret(money.nullable())
 const itemFields = { id: z.string(), name: z.string(), sku: z.string(), qty: z.number() }
 
 /** The items to order, grouped by the supplier from whom each was last bought. */
-export const ItemsLow = strictObject({
+export const ItemsToOrder = strictObject({
   count: z.number(),
   groups: z.array(
     strictObject({
@@ -25,7 +25,7 @@ export const ItemsLow = strictObject({
     }),
   ),
 })
-export type ItemsLow = z.output<typeof ItemsLow>
+export type ItemsToOrder = z.output<typeof ItemsToOrder>
 
 const valueFields = { items: z.number(), units: z.number(), cost: secretMoney, retail: money }
 export const ItemsValue = strictObject({
@@ -35,7 +35,7 @@ export const ItemsValue = strictObject({
 })
 export type ItemsValue = z.output<typeof ItemsValue>
 
-export const ItemMovers = strictObject({
+export const FastAndSlowItems = strictObject({
   fast: z.array(
     strictObject({
       ...itemFields,
@@ -46,7 +46,7 @@ export const ItemMovers = strictObject({
   ),
   slow: z.array(strictObject({ ...itemFields, sold: z.number() })),
 })
-export type ItemMovers = z.output<typeof ItemMovers>
+export type FastAndSlowItems = z.output<typeof FastAndSlowItems>
 
 /** The profit on one category or brand. Items without a brand have an empty `key`. */
 export const ItemProfit = strictObject({
@@ -57,8 +57,8 @@ export const ItemProfit = strictObject({
 })
 export type ItemProfit = z.output<typeof ItemProfit>
 
-export const DeadItem = strictObject({ ...itemFields, last_sold: date.nullable(), value: secretMoney })
-export type DeadItem = z.output<typeof DeadItem>
+export const UnsoldItem = strictObject({ ...itemFields, last_sold: date.nullable(), value: secretMoney })
+export type UnsoldItem = z.output<typeof UnsoldItem>
 
 export const ItemSupplier = strictObject({
   party_id: textOrNull,
@@ -74,16 +74,16 @@ const RequiredPeriod = z
   .refine(({ date_from, date_to }) => date_from <= date_to, { message: 'period', path: ['date_to'] })
 
 export const itemReportsApi = {
-  'GET /accessories/reports/low-stock': { answer: ItemsLow },
+  'GET /accessories/reports/low-stock': { answer: ItemsToOrder },
   'GET /accessories/reports/valuation': { answer: ItemsValue },
-  'GET /accessories/reports/movers': { query: RequiredPeriod, answer: ItemMovers },
+  'GET /accessories/reports/movers': { query: RequiredPeriod, answer: FastAndSlowItems },
   'GET /accessories/reports/profit': {
     query: RequiredPeriod.safeExtend({ group: z.enum(['category', 'brand']).default('category') }),
     answer: z.array(ItemProfit),
   },
   'GET /accessories/reports/dead-stock': {
     query: z.object({ days: z.coerce.number().int().min(7).max(730).default(60) }),
-    answer: z.array(DeadItem),
+    answer: z.array(UnsoldItem),
   },
   'GET /accessories/reports/suppliers': { query: RequiredPeriod, answer: z.array(ItemSupplier) },
 } as const

@@ -26,10 +26,10 @@ const positiveInteger = z.number().int().min(1).max(100_000)
 const { audit_prefs, device_prefs, item_prefs, print_prefs, sale_rules } = defaultSettings
 const printOption = (option: keyof typeof print_prefs) => z.boolean().default(print_prefs[option])
 
-const priceSign = z.string().regex(/^\S$/u)
-const sizeSign = z.union([z.literal(''), priceSign])
+const priceSymbol = z.string().regex(/^\S$/u)
+const magnitudeSymbol = z.union([z.literal(''), priceSymbol])
 const codeAffix = z.string().regex(/^\S{0,8}$/)
-const areAllDifferent = (signs: string[]) => new Set(signs).size === signs.length
+const areAllDifferent = (symbols: string[]) => new Set(symbols).size === symbols.length
 
 /**
  * The signs with which the shop writes secret prices on stickers: one for each digit, and one each for lakh, thousand and
@@ -37,10 +37,10 @@ const areAllDifferent = (signs: string[]) => new Set(signs).size === signs.lengt
  */
 export const PriceCode = z
   .object({
-    digits: z.array(priceSign).length(10).refine(areAllDifferent, 'signs'),
-    lakh: sizeSign,
-    thousand: sizeSign,
-    hundred: sizeSign,
+    digits: z.array(priceSymbol).length(10).refine(areAllDifferent, 'signs'),
+    lakh: magnitudeSymbol,
+    thousand: magnitudeSymbol,
+    hundred: magnitudeSymbol,
     prefix: codeAffix.default(''),
     postfix: codeAffix.default(''),
     style: z.enum(priceCodeStyles),
@@ -144,7 +144,10 @@ export const SettingsChanges = z
       age_bands: z
         .array(positiveInteger)
         .length(4)
-        .refine((bands) => bands.every((band, i) => i === 0 || band > (bands[i - 1] ?? 0)), 'rising')
+        .refine(
+          (bands) => bands.every((band, index) => index === 0 || band > (bands[index - 1] ?? 0)),
+          'rising',
+        )
         .default(audit_prefs.age_bands),
       high_value: z.number().min(0).max(maxRupees).default(audit_prefs.high_value),
       low_margin_pct: noSecret(percent.default(audit_prefs.low_margin_pct), 'a threshold, no figure'),

@@ -8,7 +8,7 @@ import type { PriceCodePattern, ShopSettings } from './settings.ts'
 /** The code word of a shop that hasn't chosen one: ten different capital letters. */
 export const defaultCodeWord = 'BLACKHORSE'
 
-/** Encodes whole rupees with the shop's own signs, or else with its code word. */
+/** Encodes whole rupees with the shop's own symbols, or else with its code word. */
 export function encodePrice(
   rupees: number,
   { price_code, label_code_word }: Pick<ShopSettings, 'price_code' | 'label_code_word'>,
@@ -25,24 +25,24 @@ export function encodeWithPattern(rupees: number, pattern: PriceCodePattern): st
   const { digits, lakh, thousand, hundred, prefix, postfix, style } = pattern
   const amount = Math.round(rupees)
   const magnitudes = [
-    { worth: 100_000, sign: lakh },
-    { worth: 1000, sign: thousand },
-    { worth: 100, sign: hundred },
-  ].filter(({ worth, sign }) => sign && amount >= worth)
+    { value: 100_000, symbol: lakh },
+    { value: 1000, symbol: thousand },
+    { value: 100, symbol: hundred },
+  ].filter(({ value, symbol }) => symbol && amount >= value)
   const [largest] = magnitudes
 
   if (style === 'digits' || !largest) return prefix + encodeDigits(amount, digits) + postfix
   // Drop the zeros at the end. 2,500 and 25,000 then look the same, but the salesman knows which one the phone costs.
   if (style === 'short')
-    return prefix + encodeDigits(Number(String(amount).replace(/0+$/, '')), digits) + largest.sign + postfix
+    return prefix + encodeDigits(Number(String(amount).replace(/0+$/, '')), digits) + largest.symbol + postfix
 
   let [code, remainingAmount] = ['', amount]
-  for (const { worth, sign } of magnitudes) {
-    if (remainingAmount >= worth) code += encodeDigits(Math.floor(remainingAmount / worth), digits) + sign
-    remainingAmount %= worth
+  for (const { value, symbol } of magnitudes) {
+    if (remainingAmount >= value) code += encodeDigits(Math.floor(remainingAmount / value), digits) + symbol
+    remainingAmount %= value
   }
   return prefix + code + (remainingAmount ? encodeDigits(remainingAmount, digits) : '') + postfix
 }
 
-const encodeDigits = (amount: number, signs: string[]) =>
-  Array.from(String(amount), (digit) => signs[Number(digit)]).join('')
+const encodeDigits = (amount: number, symbols: string[]) =>
+  Array.from(String(amount), (digit) => symbols[Number(digit)]).join('')

@@ -68,12 +68,9 @@ export function sortRowsBy<Row>(
 ): Row[] {
   return rows
     .map((row) => ({ row, value: sortValueOf(row) }))
-    .sort(({ value: one }, { value: other }) => {
-      if (one == null || other == null) return Number(one == null) - Number(other == null)
-      const order =
-        typeof one === 'number' && typeof other === 'number'
-          ? one - other
-          : compareTexts(`${one}`, `${other}`)
+    .sort(({ value: a }, { value: b }) => {
+      if (a == null || b == null) return Number(a == null) - Number(b == null)
+      const order = typeof a === 'number' && typeof b === 'number' ? a - b : compareTexts(`${a}`, `${b}`)
       return isAscending ? order : -order
     })
     .map(({ row }) => row)

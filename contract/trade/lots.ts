@@ -5,10 +5,10 @@ export function groupIntoLots<Line>(
 ): Line[][] {
   const lots = new Map<string, Line[]>()
   for (const [index, line] of lines.entries()) {
-    const key = JSON.stringify(lotKeyOf(line, index))
-    const lot = lots.get(key)
+    const lotKey = JSON.stringify(lotKeyOf(line, index))
+    const lot = lots.get(lotKey)
     if (lot) lot.push(line)
-    else lots.set(key, [line])
+    else lots.set(lotKey, [line])
   }
   return [...lots.values()]
 }

@@ -192,7 +192,13 @@ async function timeReports() {
         runLimits,
       )
       addRow(
-        { name: `${name}, ${takesDays ? span : 'today'}`, target, isFlat: takesDays, large: large!, small },
+        {
+          name: `${name}, ${takesDays ? span : 'today'}`,
+          target,
+          mustNotGrow: takesDays,
+          large: large!,
+          small,
+        },
         rows,
       )
     }
@@ -232,7 +238,7 @@ async function timeFullReport() {
   const [large] = await timeRepeatedly([shop], createReport, { warmUps: 0, maxRuns: 3, seconds: 0 })
   addRow({ name: 'the full report of a year', target: 5_000, large: large! })
 
-  const waits = await sellBeside(shop, createReport())
+  const waits = await sellDuring(shop, createReport())
   addRow({
     name: `the longest that one of ${waits.length} sales waits meanwhile`,
     target: maxWaitMs,
@@ -241,7 +247,7 @@ async function timeFullReport() {
 }
 
 /** Makes sales while other work is running, and returns how long each sale took. */
-async function sellBeside(
+async function sellDuring(
   { sell }: Pick<Till, 'sell'>,
   work: Promise<unknown>,
   pause = 150,
@@ -285,7 +291,7 @@ async function timeImport() {
   for (const step of ['preview', 'import']) {
     const till = await openStockedTill(large, random)
     let totalMs = 0
-    const waits = await sellBeside(
+    const waits = await sellDuring(
       till,
       timeOnce(() => uploadSheet(large, `/bulk/${step}/sales`, sales)).then(
         (milliseconds) => (totalMs = milliseconds),
@@ -328,7 +334,7 @@ async function timeExports() {
   for (const [name, path] of Object.entries(files)) {
     const till = await openStockedTill(large, random)
     let totalMs = 0
-    const waits = await sellBeside(
+    const waits = await sellDuring(
       till,
       timeOnce(() => large.ask(path)).then((milliseconds) => (totalMs = milliseconds)),
     )
@@ -360,7 +366,7 @@ async function timeWaits() {
       const waits = []
       // Run each report three times. It is so fast that only a few sales can be measured beside a single run.
       for (let remainingRuns = kind === 'reports' ? 3 : 1; remainingRuns > 0; remainingRuns--)
-        waits.push(...(await sellBeside(till, large.ask(path), 50)))
+        waits.push(...(await sellDuring(till, large.ask(path), 50)))
       const milliseconds = Math.max(...waits)
       longestWaits.push({ name, milliseconds })
       console.log(`    ${milliseconds.toFixed(0)}  ${name}`)

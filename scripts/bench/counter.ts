@@ -35,11 +35,11 @@ export async function openTill(shop: Shop) {
     ...shop,
     drawer: drawer!.id,
     dealer: dealer.id,
-    someone: () => random.pick(customers).id,
+    somePartyId: () => random.pick(customers).id,
     someName: () => encodeURIComponent(random.pick(customers).name),
     someUnit: () => random.pick(units),
     someItem: () => random.pick(items),
-    someJob: () => random.pick(repairs),
+    someRepair: () => random.pick(repairs),
     countShelf: () => sellablePhones.length,
     /** Sells a phone and two items, partly on udhaar. */
     sell() {
@@ -67,7 +67,11 @@ const today = shopDay(new Date())
 
 export const measures = {
   money: [
-    { name: "a person's page (4 requests)", isFlat: true, work: (shop) => openParty(shop, shop.someone()) },
+    {
+      name: "a person's page (4 requests)",
+      mustNotGrow: true,
+      work: (shop) => openParty(shop, shop.somePartyId()),
+    },
     { name: 'the page of a dealer of all those years', work: (shop) => openParty(shop, shop.dealer) },
     { name: 'a search for a person', target: 25, work: (shop) => shop.ask(`/parties?q=${shop.someName()}`) },
     {
@@ -75,10 +79,10 @@ export const measures = {
       target: 150,
       work: (shop) => shop.ask(`/invoices?q=${shop.someName()}`),
     },
-    { name: 'the list of payments', isFlat: true, work: ({ ask }) => ask('/payments') },
+    { name: 'the list of payments', mustNotGrow: true, work: ({ ask }) => ask('/payments') },
     {
       name: "the drawer's book",
-      isFlat: true,
+      mustNotGrow: true,
       work: ({ ask, drawer }) => ask(`/ledger/accounts/${drawer}/book`),
     },
     { name: 'open balances', target: 200, work: ({ ask }) => ask('/balances') },
@@ -102,7 +106,7 @@ export const measures = {
     {
       name: 'a scanned code',
       target: 5,
-      isFlat: true,
+      mustNotGrow: true,
       work: (shop) => shop.ask(`/barcodes/lookup?code=${shop.someUnit().imei1}`),
     },
     {
@@ -130,13 +134,13 @@ export const measures = {
     {
       name: 'the stock page: 500 units and its counts',
       target: 60,
-      isFlat: true,
+      mustNotGrow: true,
       work: ({ open }) => open('/devices?statuses=in_stock&limit=500', '/devices/stock-status'),
     },
     {
       name: "a unit's page (3 requests)",
       target: 25,
-      isFlat: true,
+      mustNotGrow: true,
       work(shop) {
         const unit = `/devices/${shop.someUnit().id}`
         return shop.open(unit, `${unit}/history`, `${unit}/money`)
@@ -144,26 +148,31 @@ export const measures = {
     },
   ],
   repairs: [
-    { name: 'the open repairs', target: 25, isFlat: true, work: ({ ask }) => ask('/repairs?open_only=true') },
+    {
+      name: 'the open repairs',
+      target: 25,
+      mustNotGrow: true,
+      work: ({ ask }) => ask('/repairs?open_only=true'),
+    },
     {
       name: 'a search for a repair by its phone',
       target: 60,
-      work: (shop) => shop.ask(`/repairs?q=${encodeURIComponent(shop.someJob().device_desc)}`),
+      work: (shop) => shop.ask(`/repairs?q=${encodeURIComponent(shop.someRepair().device_desc)}`),
     },
     {
       name: "a repair's page",
       target: 15,
-      isFlat: true,
-      work: (shop) => shop.ask(`/repairs/${shop.someJob().id}`),
+      mustNotGrow: true,
+      work: (shop) => shop.ask(`/repairs/${shop.someRepair().id}`),
     },
   ],
   writes: [
     {
       name: 'a payment is saved',
-      isFlat: true,
+      mustNotGrow: true,
       work: savePayment,
     },
-    { name: 'a sale of a phone and two items', target: 25, isFlat: true, work: ({ sell }) => sell() },
-    { name: 'a purchase of 20 phones', target: 150, isFlat: true, work: ({ buy }) => buy() },
+    { name: 'a sale of a phone and two items', target: 25, mustNotGrow: true, work: ({ sell }) => sell() },
+    { name: 'a purchase of 20 phones', target: 150, mustNotGrow: true, work: ({ buy }) => buy() },
   ],
 } satisfies Record<string, Measure<Till>[]>

@@ -15,7 +15,7 @@ export async function openKhataShop(shop: Shop) {
     ...shop,
     drawer: drawer!.id,
     busiest: parties.find(({ name }) => name === 'Customer 1')!.id,
-    someone: () => random.pick(parties).id,
+    somePartyId: () => random.pick(parties).id,
   }
 }
 
@@ -28,14 +28,14 @@ export const openParty = ({ open }: Shop, id: string) =>
     `/ledger/parties/${id}/opening-balances`,
   )
 
-export const savePayment = ({ ask, someone }: Pick<KhataShop, 'ask' | 'someone'>) =>
-  ask('/payments', { party_id: someone(), direction: 'in', amount: 1_250 })
+export const savePayment = ({ ask, somePartyId }: Pick<KhataShop, 'ask' | 'somePartyId'>) =>
+  ask('/payments', { party_id: somePartyId(), direction: 'in', amount: 1_250 })
 
 /** The targets are the times that these requests took before the server had goods and bills. They must not get slower. */
 // biome-ignore format: a table
 export const khataMeasures: Measure<KhataShop>[] = [
   { name: 'a payment is saved', target: 10.5, work: savePayment },
-  { name: "a person's page (4 requests)", target: 10.3, work: (shop) => openParty(shop, shop.someone()) },
+  { name: "a person's page (4 requests)", target: 10.3, work: (shop) => openParty(shop, shop.somePartyId()) },
   { name: "the busiest person's page", target: 46.3, work: (shop) => openParty(shop, shop.busiest) },
   { name: 'the whole list of people', target: 67.1, work: ({ ask }) => ask('/parties') },
   { name: 'people whose khata is open', target: 73.3, work: ({ ask }) => ask('/parties?with_balance=true') },

@@ -14,7 +14,7 @@ export interface Row {
   /** The maximum in the large shop, in milliseconds. */
   target?: number | undefined
   /** In a shop with ten times the history, the request must take hardly longer. */
-  isFlat?: boolean | undefined
+  mustNotGrow?: boolean | undefined
 }
 
 export type Measure<PreparedShop> = Omit<Row, 'large' | 'small'> & {
@@ -85,11 +85,11 @@ export async function timeRepeatedly<PreparedShop extends Shop>(
   }))
 }
 
-export const hasGrown = ({ isFlat, large, small }: Row) =>
-  isFlat && small && large.all > maxGrowth * small.all
+export const hasGrown = ({ mustNotGrow, large, small }: Row) =>
+  mustNotGrow && small && large.all > maxGrowth * small.all
 
 export function formatRowCells(row: Row): string[] {
-  const { name, large, small, target, isFlat } = row
+  const { name, large, small, target, mustNotGrow } = row
   const formatFigure = (figure?: number) => figure?.toFixed(figure < 100 ? 1 : 0) ?? ''
   const markMissed = (isMissed: unknown, text: string) => (isMissed ? `**${text} missed**` : text)
   const growth = small && large.all / small.all
@@ -100,7 +100,7 @@ export function formatRowCells(row: Row): string[] {
     formatFigure(large.database),
     formatFigure(small?.all),
     formatFigure(small?.database),
-    growth ? markMissed(hasGrown(row), isFlat ? growth.toFixed(2) : `(${growth.toFixed(1)})`) : '',
+    growth ? markMissed(hasGrown(row), mustNotGrow ? growth.toFixed(2) : `(${growth.toFixed(1)})`) : '',
   ]
 }
 

@@ -56,34 +56,34 @@ const phoneScenes: Record<PhoneShot, Scene> = {
     await page.waitForLoadState('networkidle')
   },
   hisaab: '/hisaab',
-  async history({ go, sold, scrollTo, page, say }) {
-    await go(`/stock/${sold.id}`)
-    await scrollTo(page.getByRole('heading', { name: say('stock.history') }))
+  async history({ go, soldPhone, scrollTo, page, translate }) {
+    await go(`/stock/${soldPhone.id}`)
+    await scrollTo(page.getByRole('heading', { name: translate('stock.history') }))
   },
-  async invoice({ go, scrollTo, page, say }) {
+  async invoice({ go, scrollTo, page, translate }) {
     await go('/invoices')
-    await scrollTo(page.getByRole('button', { name: say('common.all'), exact: true }))
+    await scrollTo(page.getByRole('button', { name: translate('common.all'), exact: true }))
   },
   itemreports: '/accessories/reports',
   khata: '/khata',
   label: (visit) => showPaper(visit, `/labels/devices?size=60x40&ids=${firstIds(visit.phones)}`),
-  async lending({ go, borrower, scrollTo, page, say }) {
+  async lending({ go, borrower, scrollTo, page, translate }) {
     await go(`/parties/${borrower.party_id}`)
-    const title = say('lending.title')
+    const title = translate('lending.title')
     // On a phone, the section is closed at first.
     await page.getByRole('button', { name: title, expanded: false }).click()
     await scrollTo(page.getByText(title, { exact: true }), 100)
   },
   payments: '/payments',
   purchases: '/purchases',
-  repairjob: ({ go, job }) => go(`/repairs/${job.id}`),
-  repairlink: ({ go, job }) => go(`/r/${job.status_token}`),
+  repairjob: ({ go, repair }) => go(`/repairs/${repair.id}`),
+  repairlink: ({ go, repair }) => go(`/r/${repair.status_token}`),
   reports: '/reports',
   sale: '/sale/new',
   staff: '/more/staff',
-  sticker: (visit) => showPaper(visit, `/labels/repairs?size=60x40&ids=${firstIds(visit.jobs)}`),
+  sticker: (visit) => showPaper(visit, `/labels/repairs?size=60x40&ids=${firstIds(visit.openRepairs)}`),
   tablet: ({ go, tablet }) => go(`/stock/${tablet.id}`),
-  verify: ({ go, unchecked }) => go(`/stock/${unchecked.id}/verify`),
+  verify: ({ go, uncheckedPhone }) => go(`/stock/${uncheckedPhone.id}/verify`),
 }
 
 const laptopScenes: Record<WebShot, Scene> = {
@@ -98,20 +98,20 @@ const laptopScenes: Record<WebShot, Scene> = {
 }
 
 export async function takeScreenshots(browser: Browser, shop: DemoShop, isWanted: (name: string) => boolean) {
-  async function takeAll(language: 'en' | 'ur', isWeb: boolean) {
-    const scenes = Object.entries(isWeb ? laptopScenes : phoneScenes).filter(([shot]) =>
-      isWanted(isWeb ? `web-${shot}` : shot),
+  async function takeAll(language: 'en' | 'ur', isLaptop: boolean) {
+    const scenes = Object.entries(isLaptop ? laptopScenes : phoneScenes).filter(([shot]) =>
+      isWanted(isLaptop ? `web-${shot}` : shot),
     )
     if (!scenes.length) return
-    const visit = await openVisit(browser, shop, language, isWeb ? laptopScreen : phoneScreen)
+    const visit = await openVisit(browser, shop, language, isLaptop ? laptopScreen : phoneScreen)
     for (const [shot, scene] of scenes) {
-      const path = shotPath(shot as PhoneShot, language, isWeb)
+      const path = shotPath(shot as PhoneShot, language, isLaptop)
       try {
         await (typeof scene === 'string' ? visit.go(scene) : scene(visit))
         await visit.page.evaluate(() => document.fonts.ready)
         await visit.page.waitForTimeout(500)
         const png = await visit.page.screenshot({ animations: 'disabled' })
-        await savePicture(browser, png, path, isWeb ? webShotSize : phoneShotSize)
+        await savePicture(browser, png, path, isLaptop ? webShotSize : phoneShotSize)
       } catch (error) {
         console.error(`${path} was not taken: ${error}`)
         process.exitCode = 1

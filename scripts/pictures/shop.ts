@@ -60,7 +60,7 @@ export async function openDemoShop() {
     (sale: { lines: object[]; status: string; total: number }) =>
       sale.lines.length > 1 && sale.status === 'paid' && sale.total > 20_000,
   )
-  const jobs = await ask('/repairs?open_only=true')
+  const openRepairs = await ask('/repairs?open_only=true')
   const records = {
     bill: await readRow<{ id: string; public_token: string }>(
       sql`select id, public_token from sale where id = ${bill.id}`,
@@ -78,12 +78,14 @@ export async function openDemoShop() {
       asking_price: 127_000,
     }),
     phones: await ask('/devices?sellable=true&category=phone'),
-    sold: (await ask('/devices?status=sold&conditions=used'))[0],
-    unchecked: (await ask('/devices?verification=pending'))[0],
+    soldPhone: (await ask('/devices?status=sold&conditions=used'))[0],
+    uncheckedPhone: (await ask('/devices?verification=pending'))[0],
     item: (await ask('/accessories')).find((item: { low_stock: boolean }) => !item.low_stock),
     lab: (await ask('/repairs/labs'))[0],
-    jobs,
-    job: await ask(`/repairs/${(jobs.find((job: { at_lab: unknown }) => job.at_lab) ?? jobs[0]).id}`),
+    openRepairs,
+    repair: await ask(
+      `/repairs/${(openRepairs.find((repair: { at_lab: unknown }) => repair.at_lab) ?? openRepairs[0]).id}`,
+    ),
     borrower: (await ask('/shop-audit/lending')).people.find((person: { open: number }) => person.open > 0),
   }
 

@@ -5,7 +5,7 @@ import type { DemoShop } from './shop.ts'
 import { openVisit, saveFile, type Visit } from './visit.ts'
 
 /** The steps that the video shows, about two minutes long. The website lists them in the same order beside the video. */
-async function playSteps({ page, say, button, phone, lab }: Visit) {
+async function playSteps({ page, translate, button, phone, lab }: Visit) {
   const pause = (seconds: number) => page.waitForTimeout(seconds * 1000)
   async function tap(target: Locator, seconds = 2) {
     await target.scrollIntoViewIfNeeded()
@@ -35,7 +35,7 @@ async function playSteps({ page, say, button, phone, lab }: Visit) {
   await page.locator('main').getByRole('textbox').first().pressSequentially('A56', { delay: 350 })
   await pause(2)
   await tap(page.getByRole('button', { name: phone.imei1 }), 4)
-  await tap(page.getByRole('checkbox', { name: say('sale.walkInTick') }))
+  await tap(page.getByRole('checkbox', { name: translate('sale.walkInTick') }))
   await tap(button('sale.complete'), 3)
   await tap(button('confirm.go'), 6)
 

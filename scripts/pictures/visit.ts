@@ -29,14 +29,14 @@ export async function openVisit(
   await browserContext.addInitScript(`localStorage.setItem('locale', '${language}')`)
   const page = await browserContext.newPage()
   /** Returns the text for a key in the language of the visit. */
-  const say = (key: TextKey): string => {
+  const translate = (key: TextKey): string => {
     const [namespace, ...path] = key.split('.')
     const texts = JSON.parse(readFileSync(`client/texts/${namespace}.json`, 'utf8'))
     return path.reduce((node, step) => node[step], texts)[language === 'ur' ? 2 : 0]
   }
   await page.goto(`${shop.address}/login`)
-  await page.getByLabel(say('auth.phone')).fill(shop.owner.phone)
-  await page.getByLabel(say('auth.password')).fill(shop.owner.password)
+  await page.getByLabel(translate('auth.phone')).fill(shop.owner.phone)
+  await page.getByLabel(translate('auth.password')).fill(shop.owner.password)
   await page.keyboard.press('Enter')
   await page.getByTestId('profile-button').waitFor()
 
@@ -44,9 +44,9 @@ export async function openVisit(
     ...shop.records,
     page,
     language,
-    say,
+    translate,
     ask: shop.ask,
-    button: (key: TextKey) => page.getByRole('button', { name: say(key), exact: true }).last(),
+    button: (key: TextKey) => page.getByRole('button', { name: translate(key), exact: true }).last(),
     async go(path: string) {
       await page.goto(shop.address + path, { waitUntil: 'networkidle' })
       // Wait until the screen is complete: a busy machine still draws it long after the last network request.

@@ -52,14 +52,14 @@ const findBranchItem = (tx: Transaction, fromShop: string, toShop: string, id: s
   tx.find<{ id: string }>(sql`
     with sent_code as (select sku from item_supplier_code where shop_id = ${fromShop} and item_id = ${id} and party_id is null),
     branch_code as (select item_id, sku from item_supplier_code where shop_id = ${toShop} and party_id is null)
-    select there.id from item there, item sent
-    where there.shop_id = ${toShop} and sent.shop_id = ${fromShop} and sent.id = ${id} and (
-      there.sku = sent.sku
-      or there.sku in (table sent_code)
-      or (there.id, sent.sku) in (table branch_code)
-      or there.id in (select item_id from branch_code where sku in (table sent_code)) and ${detailsSql(sql`there`)} = ${detailsSql(sql`sent`)}
+    select branch_item.id from item branch_item, item sent
+    where branch_item.shop_id = ${toShop} and sent.shop_id = ${fromShop} and sent.id = ${id} and (
+      branch_item.sku = sent.sku
+      or branch_item.sku in (table sent_code)
+      or (branch_item.id, sent.sku) in (table branch_code)
+      or branch_item.id in (select item_id from branch_code where sku in (table sent_code)) and ${detailsSql(sql`branch_item`)} = ${detailsSql(sql`sent`)}
     )
-    order by there.deleted_at is null desc, there.sku = sent.sku desc, there.created_at limit 1`)
+    order by branch_item.deleted_at is null desc, branch_item.sku = sent.sku desc, branch_item.created_at limit 1`)
 
 /** SQL for what can tell items with the same printed barcode apart. */
 const detailsSql = (item: Sql) => sql`(

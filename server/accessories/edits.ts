@@ -130,7 +130,7 @@ async function changePrices(
     names: string
   }>(sql`
     with change as (${changesSql}),
-    kept as (
+    saved_change as (
       insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
       select ${asker.shop}::uuid, id, ${field}::text, old_price, new_price, ${asker.at}::timestamptz, ${asker.user.id}::uuid from change
     ),

@@ -36,7 +36,7 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
     ),
     entry as (
       -- Sort by the order of entry, not by date: otherwise the counts after each movement would jump up and down.
-      select max(movement.at) over (order by movement.seq) as place, movement.seq, 0 as rank, json_build_object(
+      select max(movement.at) over (order by movement.seq) as sort_time, movement.seq, 0 as rank, json_build_object(
         'kind', 'move', 'at', moment(movement.at), 'id', case when movement.reason <> 'adjust' or ${isManualAdjustmentSql} then movement.id end,
         'reason', movement.reason, 'qty_delta', qty_delta, 'qty_after', qty_after,
         'unit_cost', rupees(nullif(round(movement.value_paisa::numeric / qty_delta)::bigint, 0)),
@@ -58,7 +58,7 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
       from item_price_change
       where shop_id = ${shop} and item_id = ${id} and (${canManage(asker)} or field not in ('avg_cost', 'min_price'))
     )
-    select entry.entry from entry order by place desc, rank desc, seq desc`,
+    select entry.entry from entry order by sort_time desc, rank desc, seq desc`,
   )
   return rows.map(({ entry }) => entry)
 }

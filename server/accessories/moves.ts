@@ -216,26 +216,26 @@ function saveItemMovements(tx: Transaction, asker: Asker, cause: ItemCause, chan
   return tx.run(sql`
     with batch as (select * from ${rowsSql('batches')} as batch (id uuid, qty int, value bigint)),
     changed_item as (select * from ${rowsSql('items')} as changed_item (id uuid, qty int, value bigint, average bigint, price bigint)),
-    counted as (
+    updated_item as (
       -- List a deleted item again if pieces come back to it, unless a bill is only being edited.
       update item set (deleted_at, qty, value_paisa, avg_cost_paisa, price_paisa) = (
         select case when changed_item.qty = 0 or ${cause.isReplaced ?? false} then deleted_at end, changed_item.qty, value, average, price from changed_item where changed_item.id = item.id
       )
       where shop_id = ${shop} and id = any(array(select id from changed_item))
     ),
-    run_down as (
+    updated_batch as (
       update item_batch set (qty_left, value_left_paisa) = (select qty, value from batch where batch.id = item_batch.id)
       where shop_id = ${shop} and id = any(array(select id from batch))
     ),
-    opened as (
+    new_batch as (
       insert into item_batch (shop_id, id, item_id, source, day, party_id, batch_ref, pack_unit, pack_qty, qty_in,
         value_in_paisa, qty_left, value_left_paisa, original_seq)
       select ${shop}::uuid, id, item, source, ${day}::date, ${cause.party ?? null}::uuid, batch_ref, pack_unit, pack_qty, qty_in,
-        value_in, (select qty from batch where batch.id = fresh.id), (select value from batch where batch.id = fresh.id), original_seq
+        value_in, (select qty from batch where batch.id = added_batch.id), (select value from batch where batch.id = added_batch.id), original_seq
       from ${rowsSql('newBatches')}
-        as fresh (id uuid, item uuid, source text, batch_ref text, pack_unit text, pack_qty int, qty_in int, value_in bigint, original_seq bigint)
+        as added_batch (id uuid, item uuid, source text, batch_ref text, pack_unit text, pack_qty int, qty_in int, value_in bigint, original_seq bigint)
     ),
-    priced as (
+    saved_price_change as (
       insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
       select ${shop}::uuid, item, field, change.old, change.new, ${at}::timestamptz, ${user.id}::uuid
       from ${rowsSql('prices')} as change (item uuid, field text, old bigint, new bigint)

@@ -163,7 +163,7 @@ export const moneyMovesSql = (shop: string, period: Period) => sql`(
  * count the owner's drawings and paid taxes as `other_out` instead of `expenses`. The last column, `live_net_paisa`, stays as it is.
  */
 const moneyAdjustmentsSql = (shop: string, period: Period) => {
-  const movedCashSql = (entry: string) => sql`exists (
+  const hasMovedCashSql = (entry: string) => sql`exists (
     select from journal_line line
     where line.shop_id = voiding_entry.shop_id and line.entry_id = ${rawSql(entry)} and account = 'cash' and ${dayInPeriodSql(period, 'line.day')}
   )`
@@ -171,7 +171,7 @@ const moneyAdjustmentsSql = (shop: string, period: Period) => {
   with voided_in_period as materialized (
     select unnest(array[voiding_entry.id, voiding_entry.reverses_id]) as entry_id from journal_entry voiding_entry
     where voiding_entry.shop_id = ${shop} and voiding_entry.reverses_id is not null and voiding_entry.written_at >= ${startOfDay(period.date_from)}
-      and voiding_entry.reversal_kind = 'void' and ${movedCashSql('voiding_entry.id')} and ${movedCashSql('voiding_entry.reverses_id')}
+      and voiding_entry.reversal_kind = 'void' and ${hasMovedCashSql('voiding_entry.id')} and ${hasMovedCashSql('voiding_entry.reverses_id')}
   ),
   non_expense as materialized (
     select entry.id as entry_id from journal_entry entry

@@ -155,7 +155,7 @@ export async function reverseEntries(
     reversal.kind === 'correction' &&
     (entries.some(({ cash_was_moved }) => cash_was_moved) ||
       !(await isDayOpen(tx, asker.shop, oldAndNewDays[0]!)))
-  for (const { id, mirror, cash_was_moved, ...entry } of entries) {
+  for (const { id, reversing_rows, cash_was_moved, ...entry } of entries) {
     const day = dayOfUndoing(entry.day)
     const reversingEntry = {
       ...entry,
@@ -167,12 +167,12 @@ export async function reverseEntries(
       },
       memo: reversal.replaced_by ? `Edited, replaced by ${reversal.replaced_by}` : entry.memo,
     }
-    await saveEntries(tx, asker, [{ ...reversingEntry, rows: mirror }], { ...reversal, id })
+    await saveEntries(tx, asker, [{ ...reversingEntry, rows: reversing_rows }], { ...reversal, id })
   }
   await updateLastEntryDays(
     tx,
     asker.shop,
-    entries.flatMap(({ mirror }) => mirror.flatMap((row) => row.party ?? [])),
+    entries.flatMap(({ reversing_rows }) => reversing_rows.flatMap((row) => row.party ?? [])),
   )
   return { is_cash_booked_today, first_entered_on }
 }
@@ -182,7 +182,7 @@ interface EntryToReverse extends Omit<Required<NewEntry>, 'replaces'> {
   /** True if the entry's cash was moved to another day, because its own day was closed. */
   cash_was_moved: boolean
   /** The lines that reverse the entry. */
-  mirror: Row[]
+  reversing_rows: Row[]
 }
 
 const listEntriesToReverse = (tx: Transaction, shop: string, documentId: string, entryFilter: Sql) =>
@@ -203,7 +203,7 @@ const listEntriesToReverse = (tx: Transaction, shop: string, documentId: string,
         group by case when account <> 'suspense' then id end, 2, 3, 4, 5, 6, 7, 8
         having sum(debit_paisa) <> sum(credit_paisa)
       ) line
-    ) as mirror
+    ) as reversing_rows
     from journal_entry entry
     where shop_id = ${shop} and document_id = ${documentId} and not reversed ${entryFilter}
     order by at, id`)

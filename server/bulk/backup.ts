@@ -178,10 +178,10 @@ async function* readTable(
     rawSql(names.map((column) => `${prefix}"${column}"`).join(', '))
   const publicColumnsSql = columnListSql(
     columns.filter((column) => !isSecretColumn(column)),
-    'found.',
+    'source_row.',
   )
   const keyColumnsSql = columnListSql(key!)
-  const keyTextsSql = rawSql(key!.map((column) => `found."${column}"::text`).join(', '))
+  const keyTextsSql = rawSql(key!.map((column) => `source_row."${column}"::text`).join(', '))
   let rowCount = 0
   let lastKey: string[] | undefined
   yield '['
@@ -189,17 +189,17 @@ async function* readTable(
     await pauseForRequests()
     const afterLastKeySql = lastKey ? sql`and (${keyColumnsSql}) > (${joinSql(lastKey)})` : emptySql
     const rows = await database.snapshot((tx) =>
-      tx.list<{ text: string; place: string[] }>(sql`
-        select to_json(kept)::text as text, array[${keyTextsSql}] as place
-        from (select * from "${rawSql(name)}" where (${filter}) ${afterLastKeySql} order by ${keyColumnsSql} limit 500) found,
-          lateral (select ${publicColumnsSql}) kept`),
+      tx.list<{ text: string; key_values: string[] }>(sql`
+        select to_json(public_row)::text as text, array[${keyTextsSql}] as key_values
+        from (select * from "${rawSql(name)}" where (${filter}) ${afterLastKeySql} order by ${keyColumnsSql} limit 500) source_row,
+          lateral (select ${publicColumnsSql}) public_row`),
     )
     if (!rows.length) break
     const json = `${rowCount ? ',' : ''}\n${rows.map(({ text }) => text).join(',\n')}`
     // Remove the tokens from messages: a message to a customer contains the link to his bill or repair.
     yield name === 'message' ? json.replace(/(\/[br]\/)[\w-]{16,}/g, '$1…') : json
     rowCount += rows.length
-    lastKey = rows.at(-1)!.place
+    lastKey = rows.at(-1)!.key_values
   }
   yield '\n]\n'
   onDone(rowCount)

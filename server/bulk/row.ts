@@ -192,8 +192,10 @@ export class Row {
   private choose(key: string, text: string, allowOther = false): string | null {
     const normalizedText = normalizeCell(text)
     const matches = (names: string[]) => names.map(normalizeCell).includes(normalizedText)
-    const chosen = this.columnChoices[key]?.find(({ value, name }) => matches([value, name.en, name.ur]))
-    if (chosen || allowOther) return chosen?.value ?? text
+    const matchingChoice = this.columnChoices[key]?.find(({ value, name }) =>
+      matches([value, name.en, name.ur]),
+    )
+    if (matchingChoice || allowOther) return matchingChoice?.value ?? text
     return this.fail(key, `"${text}" is not on the Lists sheet.`, `"${text}" فہرست (Lists شیٹ) میں نہیں۔`)
   }
 

@@ -64,11 +64,11 @@ type Table = 'brand' | 'model' | 'storage' | 'colour'
 const offeredRowsSql = (table: Table, shop: string) => sql`(
   select *, false as is_global from ${rawSql(table)} where shop_id = ${shop}
   union all
-  select *, true as is_global from ${rawSql(table)} listed
+  select *, true as is_global from ${rawSql(table)} built_in
   where shop_id is null and position is not null and not exists (
     select 1 from ${rawSql(table)} own
-    where own.shop_id = ${shop} and own.key = listed.key
-      ${table === 'model' ? sql`and own.brand_id = listed.brand_id` : emptySql}
+    where own.shop_id = ${shop} and own.key = built_in.key
+      ${table === 'model' ? sql`and own.brand_id = built_in.brand_id` : emptySql}
   )
 )`
 
@@ -76,7 +76,7 @@ const offeredRowsSql = (table: Table, shop: string) => sql`(
 export const listBrands = (tx: Transaction, shop: string, category?: DeviceCategory | null) =>
   tx.list<CatalogueBrand>(sql`
     with counted as (
-      select brand_id, count(*)::int as model_count, min(position) as place
+      select brand_id, count(*)::int as model_count, min(position) as first_position
       from ${offeredRowsSql('model', shop)} model
       where ${category ?? null}::text is null or category is null or category = ${category}
       group by brand_id
@@ -84,7 +84,7 @@ export const listBrands = (tx: Transaction, shop: string, category?: DeviceCateg
     select id, name, name_ur, is_global, coalesce(model_count, 0) as model_count
     from ${offeredRowsSql('brand', shop)} brand left join counted on brand_id = brand.id
     where model_count > 0 or not exists (select 1 from model where brand_id = brand.id)
-    order by place, lower(name)`)
+    order by first_position, lower(name)`)
 
 /**
  * Lists models: first those that the shop added, then the built-in ones in the order of their list, which begins with the newest.

@@ -46,7 +46,7 @@ function findSecurityKind({ action, entity }: Activity): SecurityKind | undefine
  * Returns the user columns of a saved document. `user_id`: the user who made the first version. `edited_by`: the user who edited
  * it.
  */
-export const makerColumns = (asker: Asker, replacedDocument: { user_id: string } | undefined | null) => ({
+export const authorColumns = (asker: Asker, replacedDocument: { user_id: string } | undefined | null) => ({
   user_id: replacedDocument?.user_id ?? asker.user.id,
   edited_by: replacedDocument ? asker.user.id : null,
 })

@@ -120,7 +120,7 @@ export const correctMessage = (
     where shop_id = ${shop} and topic = ${topic} and record_id = ${about} and status <> 'sent'`)
 
 /**
- * Corrects or deletes unsent messages about a khata that has changed. `settleChange` calls this function after every
+ * Corrects or deletes unsent messages about a khata that has changed. `settleAfterKhataChange` calls this function after every
  * change of money. Other code must call it after a change of a due date or a plan.
  */
 export const cancelOutdatedMessages = (tx: Transaction, shop: string, party: string) =>

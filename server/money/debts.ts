@@ -10,9 +10,9 @@ import type { DebtType } from './open-debts.ts'
 import {
   payFromKhata,
   payWithPayment,
+  reduceSettlements,
   settleLendings,
-  takeBackSettlements,
-  takeBackUsedCredits,
+  undoUsedCredits,
 } from './settlements.ts'
 
 /*
@@ -44,7 +44,7 @@ export type NewDebt = {
 export async function createDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
   await insertDebt(tx, asker, debt)
   if (!debt.amount_paisa) return
-  await settleChange(tx, asker, debt.party)
+  await settleAfterKhataChange(tx, asker, debt.party)
   // An old balance waits for "Adjust", because a user can enter it long after the money that is meant for it.
   if (debt.type !== 'opening_balance') await payFromKhata(tx, asker, debt.party, debt.document.id)
 }
@@ -61,12 +61,17 @@ export const insertDebt = (
       ${'direction' in debt ? debt.direction : directionByType[debt.type]}, ${debt.day ?? day}, ${at}, ${debt.amount_paisa},
       ${debt.due_date ?? null})`)
 
-/** Call this after the khata has changed. `changedId`: a document that the khata pays if it can. */
-export async function settleChange(tx: Transaction, asker: Asker, partyId: string, changedId?: string) {
+/** Call this after the khata has changed. `documentId`: a document that the khata pays if it can. */
+export async function settleAfterKhataChange(
+  tx: Transaction,
+  asker: Asker,
+  partyId: string,
+  documentId?: string,
+) {
   await cancelOutdatedMessages(tx, asker.shop, partyId)
-  await takeBackUsedCredits(tx, asker.shop, partyId)
+  await undoUsedCredits(tx, asker.shop, partyId)
   await settleLendings(tx, asker, partyId)
-  if (changedId) await payFromKhata(tx, asker, partyId, changedId)
+  if (documentId) await payFromKhata(tx, asker, partyId, documentId)
 }
 
 /**
@@ -89,7 +94,7 @@ export async function replaceDebt(
   const { due_paisa, credit_paisa } = (await findDebt(tx, asker.shop, debt.document.id))!
   // An edit uses the customer's money only if it leaves more unpaid than before.
   if (debt.amount_paisa || previousDebt.amount_paisa)
-    await settleChange(
+    await settleAfterKhataChange(
       tx,
       asker,
       debt.party,
@@ -111,7 +116,7 @@ export async function rewriteDebt(
     where debt.shop_id = ${shop} and debt.document_id = ${oldDocumentId} and previous.shop_id = ${shop} and previous.document_id = ${oldDocumentId}
     returning debt.direction, least(debt.credit_paisa, previous.amount_paisa - debt.amount_paisa) as excess_paisa`)
   const isPaymentSql = direction === 'in' ? sql`debit_id = ${document.id}` : sql`credit_id = ${document.id}`
-  await takeBackSettlements(tx, shop, excess_paisa, isPaymentSql)
+  await reduceSettlements(tx, shop, excess_paisa, isPaymentSql)
 }
 
 interface DebtChange {
@@ -131,7 +136,7 @@ export async function changeDebt(tx: Transaction, asker: Asker, documentId: stri
     update debt set amount_paisa = amount_paisa + ${difference_paisa}, due_date = ${due_date === undefined ? sql`due_date` : due_date}
     where shop_id = ${asker.shop} and document_id = ${documentId} returning party_id, credit_paisa`)
   if (!difference_paisa) return
-  await settleChange(tx, asker, party_id, credit_paisa ? documentId : undefined)
+  await settleAfterKhataChange(tx, asker, party_id, credit_paisa ? documentId : undefined)
 }
 
 /**
@@ -145,8 +150,8 @@ export async function moveDebt(tx: Transaction, asker: Asker, documentId: string
     delete from settlement where shop_id = ${asker.shop} and ${documentId} in (debit_id, credit_id, made_by)`)
   await tx.run(sql`
     update debt set party_id = ${newPartyId} where shop_id = ${asker.shop} and document_id = ${documentId}`)
-  await settleChange(tx, asker, party_id)
-  await settleChange(tx, asker, newPartyId, documentId)
+  await settleAfterKhataChange(tx, asker, party_id)
+  await settleAfterKhataChange(tx, asker, newPartyId, documentId)
 }
 
 /**
@@ -168,7 +173,7 @@ export async function deleteDebt(tx: Transaction, asker: Asker, documentId: stri
     returning party_id, amount_paisa <> 0 or settled_paisa <> 0 as has_moved`)
   // If the bill was paid in full at the counter, the khata hasn't changed.
   if (!debt?.has_moved) return
-  await settleChange(tx, asker, debt.party_id)
+  await settleAfterKhataChange(tx, asker, debt.party_id)
   for (const { id } of paymentIds) await payWithPayment(tx, asker, debt.party_id, id, 'due')
 }
 
@@ -201,13 +206,13 @@ export const findDebt = (tx: Transaction, shop: string, documentId: string) =>
 /**
  * SQL for what was paid on documents after they were made, with one row for each settlement. `made_by`: the document that has
  * caused it. `paid_by_document`: another document has paid this part. Then `payment_id` and `no` are those of that document.
- * `whole_paisa`: the whole payment, of which this document got a part.
+ * `payment_paisa`: the whole payment, of which this document got a part.
  */
 export const laterPayments = sql`(
   select part.shop_id, part.document_id, device_id, part.amount_paisa, made_by, payment.id is null as paid_by_document,
     paying.document_id as payment_id, paying.document_no as no, coalesce(payment.day, ${shopDaySql(sql`part.at`)}) as day,
     coalesce(payment.at, part.at) as at, coalesce(method, 'other') as method, paying.document_type = 'lending' as is_lending,
-    coalesce(payment.amount_paisa, part.amount_paisa) as whole_paisa
+    coalesce(payment.amount_paisa, part.amount_paisa) as payment_paisa
   from (
     select shop_id, debit_id as document_id, credit_id as paying_id, 'in' as direction, device_id, amount_paisa, made_by, at from settlement
     union all
@@ -231,7 +236,7 @@ export async function listPaymentBlockers(
     is_lending: boolean
     amount_paisa: Paisa
   }>(sql`
-    select payment_id, no, is_lending, case when is_lending then sum(amount_paisa) else max(whole_paisa) end::bigint as amount_paisa
+    select payment_id, no, is_lending, case when is_lending then sum(amount_paisa) else max(payment_paisa) end::bigint as amount_paisa
     from ${laterPayments} later
     where shop_id = ${shop} and document_id = ${documentId} and not paid_by_document and (is_lending or made_by = payment_id)
     group by payment_id, no, is_lending order by min(day), no`)

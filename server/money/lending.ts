@@ -14,7 +14,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
-import { changeDebt, settleChange } from './debts.ts'
+import { changeDebt, settleAfterKhataChange } from './debts.ts'
 import { isDocument, listOpenDebts, type OpenDebt } from './open-debts.ts'
 import { type Settlement, saveSettlements, settle } from './settlements.ts'
 
@@ -93,7 +93,7 @@ async function settleOpenBills(
   const party = await readKhata(tx, asker.shop, party_id)
   const settlements = await planSettlement(tx, asker.shop, party.id)
   await saveSettlements(tx, asker, party.id, settlements)
-  await settleChange(tx, asker, party.id)
+  await settleAfterKhataChange(tx, asker, party.id)
   const total = sumOf(settlements, ({ amount_paisa }) => amount_paisa)
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
@@ -102,16 +102,16 @@ async function settleOpenBills(
 /** Plans what "Adjust" sets against each other. Len-den pays only documents. */
 async function planSettlement(tx: Transaction, shop: string, partyId: string) {
   const openDebts = await listOpenDebts(tx, shop, partyId)
-  const select = (direction: Direction, isWanted: (debt: OpenDebt) => boolean) =>
+  const selectDebts = (direction: Direction, isWanted: (debt: OpenDebt) => boolean) =>
     openDebts.filter((debt) => debt.direction === direction && isWanted(debt))
   const isLending = ({ type }: OpenDebt) => type === 'lending'
   return [
     ...settle(
-      select('in', (debt) => !isLending(debt)),
-      select('out', (debt) => !isLending(debt)),
+      selectDebts('in', (debt) => !isLending(debt)),
+      selectDebts('out', (debt) => !isLending(debt)),
     ),
-    ...settle(select('in', isDocument), select('out', isLending)),
-    ...settle(select('out', isDocument), select('in', isLending)),
+    ...settle(selectDebts('in', isDocument), selectDebts('out', isLending)),
+    ...settle(selectDebts('out', isDocument), selectDebts('in', isLending)),
   ]
 }
 

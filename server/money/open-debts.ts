@@ -59,15 +59,17 @@ function splitInstallments({ due_date, plan, settled_paisa, ...debt }: OpenDebtR
 }
 
 /** Whether a reminder would ask for the debt on a day. */
-export const isAskedOn =
+export const isAskedForOn =
   (day: Day) =>
   ({ asked_from }: OpenDebt) =>
     !asked_from || asked_from <= day
 
 /** Sorts debts in the order in which payments pay them: first what is asked for today, then what is promised for later. */
 export const sortForPayment = (debts: OpenDebt[], day: Day): OpenDebt[] => [
-  ...debts.filter(isAskedOn(day)),
-  ...debts.filter((debt) => !isAskedOn(day)(debt)).sort((a, b) => (a.asked_from! < b.asked_from! ? -1 : 1)),
+  ...debts.filter(isAskedForOn(day)),
+  ...debts
+    .filter((debt) => !isAskedForOn(day)(debt))
+    .sort((a, b) => (a.asked_from! < b.asked_from! ? -1 : 1)),
 ]
 
 /** Whether it is a debt for goods or work, and not for money that was given. */

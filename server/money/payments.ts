@@ -11,7 +11,7 @@ import {
   type ReversalResult,
   reverseEntries,
 } from '../books/ledger.ts'
-import { logActivity, makerColumns } from '../core/activity.ts'
+import { authorColumns, logActivity } from '../core/activity.ts'
 import { firstOrNotFound, listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { allocateDocumentNumber } from '../core/document-numbers.ts'
 import { formatDay } from '../core/documents/format.ts'
@@ -30,7 +30,14 @@ import { describeEdit, describeLateWrite } from '../core/security-events.ts'
 import { checkNotVoided, checkStateToken } from '../core/state-tokens.ts'
 import { phoneOrCitySql } from '../parties/parties.ts'
 import { cancelReceiptMessage, queueReceiptMessage } from './customer-messages.ts'
-import { deleteDebt, insertDebt, laterPayments, type NewDebt, rewriteDebt, settleChange } from './debts.ts'
+import {
+  deleteDebt,
+  insertDebt,
+  laterPayments,
+  type NewDebt,
+  rewriteDebt,
+  settleAfterKhataChange,
+} from './debts.ts'
 import { paymentTokenSql } from './lending.ts'
 import { type ChosenDebt, payWithPayment, type Settlement } from './settlements.ts'
 
@@ -95,8 +102,14 @@ export async function bookPayment(
   }
   const payment = await saveAndPostPayment(tx, asker, party, record)
   await insertDebt(tx, asker, describeDebt(party, payment, record))
-  await settleChange(tx, asker, party.id)
-  const { settlements, rest } = await payWithPayment(tx, asker, party.id, payment.id, chosenDebts)
+  await settleAfterKhataChange(tx, asker, party.id)
+  const { settlements, rest: unusedAmount } = await payWithPayment(
+    tx,
+    asker,
+    party.id,
+    payment.id,
+    chosenDebts,
+  )
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'payment',
@@ -112,7 +125,7 @@ export async function bookPayment(
     amount: toRupees(amount),
     // What is paid on a purchase can be the cost of a phone.
     allocations: direction === 'in' || canManage(asker) ? sumByDocument(settlements) : [],
-    unallocated: toRupees(rest),
+    unallocated: toRupees(unusedAmount),
     party_balance_after: toRupees(party.balance_paisa + (direction === 'out' ? amount : -amount)),
   }
 }
@@ -191,7 +204,7 @@ async function saveAndPostPayment(
   replacedPayment?: StoredPayment & { reversalResult: ReversalResult },
 ) {
   const { no } = payment
-  const { user_id, edited_by } = makerColumns(asker, replacedPayment)
+  const { user_id, edited_by } = authorColumns(asker, replacedPayment)
   // The khata's balance before this payment, for the receipt. An edited payment keeps it, unless its day has changed.
   const balanceBeforeSql =
     replacedPayment?.day === payment.day
@@ -271,7 +284,7 @@ export async function correctPayment(
   }
   const correctedPayment = await saveAndPostPayment(tx, asker, party, record, { ...payment, reversalResult })
   await rewriteDebt(tx, asker, id, describeDebt(party, correctedPayment, record))
-  await settleChange(tx, asker, party.id)
+  await settleAfterKhataChange(tx, asker, party.id)
   const chosenDebts = payment.has_chosen_bills
     ? await listChosenDebts(tx, asker.shop, correctedPayment.id)
     : undefined
@@ -327,7 +340,7 @@ const describeVoidedPayment = (party: Khata, { id, no, amount_paisa }: StoredPay
 /** The bills that the user had chosen for a payment, each with no limit. */
 const listChosenDebts = (tx: Transaction, shop: string, paymentId: string) =>
   tx.list<ChosenDebt>(sql`
-    select document_id, device_id, max(whole_paisa) as amount_paisa from ${laterPayments} part
+    select document_id, device_id, max(payment_paisa) as amount_paisa from ${laterPayments} part
     where shop_id = ${shop} and payment_id = ${paymentId} and made_by = payment_id group by document_id, device_id order by min(amount_paisa)`)
 
 /** Answers whether a payment can be deleted. The answer is always yes, but screens ask this before they delete any document. */

@@ -11,7 +11,7 @@ import { html } from '../core/documents/html.ts'
 import { printPage } from '../core/documents/page.ts'
 import {
   billLineTable,
-  facts,
+  labelledValues,
   largeAmount,
   person,
   stamp,
@@ -41,7 +41,7 @@ async function printReceipt(
     isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
     person(paper, { name: bilingualName(party.name, party.name_ur), details: [party.phone] }),
     largeAmount(paper, payment.amount_paisa, { gone: isDeleted }),
-    facts(paper, [
+    labelledValues(paper, [
       figure('day', 'Date', 'تاریخ', payment.day),
       figure('text', 'Paid by', 'ادائیگی کا طریقہ', paymentMethodWords[payment.method]),
       ...describePaymentDetails(payment.details),

@@ -3,7 +3,7 @@ import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { isAskedOn, isDocument, listOpenDebts, type OpenDebt, sortForPayment } from './open-debts.ts'
+import { isAskedForOn, isDocument, listOpenDebts, type OpenDebt, sortForPayment } from './open-debts.ts'
 
 /*
  * Settlements: debts of a party and debts of the shop that were set against each other. What is still open on a debt follows from
@@ -59,7 +59,7 @@ export async function saveSettlements(
 }
 
 /** Takes back settlements that match `filter`, the latest first, until they are lower by `excess`. */
-export const takeBackSettlements = (tx: Transaction, shop: string, excess: Paisa, filter: Sql) =>
+export const reduceSettlements = (tx: Transaction, shop: string, excess: Paisa, filter: Sql) =>
   tx.run(sql`
     with latest as (
       select id, amount_paisa, sum(amount_paisa) over (order by id desc) - amount_paisa as later_paisa
@@ -78,7 +78,7 @@ export const takeBackSettlements = (tx: Transaction, shop: string, excess: Paisa
  * Takes back what a document's credit has paid, if the document is owed more money since: the other documents are owed again.
  * A credit is what was paid too much on a document, for example because its goods were returned.
  */
-export async function takeBackUsedCredits(tx: Transaction, shop: string, partyId: string) {
+export async function undoUsedCredits(tx: Transaction, shop: string, partyId: string) {
   const debt = await tx.find<{ id: string; direction: Direction; due_paisa: Paisa }>(sql`
     select document_id as id, direction, due_paisa from debt
     where shop_id = ${shop} and party_id = ${partyId} and due_paisa > 0 and (
@@ -87,8 +87,8 @@ export async function takeBackUsedCredits(tx: Transaction, shop: string, partyId
     ) limit 1`)
   if (!debt) return
   const isUsedCreditSql = debt.direction === 'in' ? sql`credit_id = ${debt.id}` : sql`debit_id = ${debt.id}`
-  await takeBackSettlements(tx, shop, debt.due_paisa, isUsedCreditSql)
-  await takeBackUsedCredits(tx, shop, partyId)
+  await reduceSettlements(tx, shop, debt.due_paisa, isUsedCreditSql)
+  await undoUsedCredits(tx, shop, partyId)
 }
 
 /** Pays back len-den with len-den in the other direction, also with what a deleted or changed entry has left open. */
@@ -140,7 +140,7 @@ export async function payFromKhata(tx: Transaction, asker: Asker, partyId: strin
 const sumPaisa = (debts: OpenDebt[]): Paisa => sumOf(debts, ({ paisa }) => paisa)
 
 /** The party needn't pay before the day for which it has promised to. The shop can. */
-const isDue = (debt: OpenDebt, day: Day) => debt.direction === 'out' || isAskedOn(day)(debt)
+const isDue = (debt: OpenDebt, day: Day) => debt.direction === 'out' || isAskedForOn(day)(debt)
 
 /** A part of a payment that is meant for one document, or for one phone on it. */
 export interface ChosenDebt {
@@ -211,9 +211,9 @@ function payOldestFirst(openDebts: OpenDebt[], payment: OpenDebt, day: Day, only
     owedDebts.filter((debt) => (!isLending(debt) || !isNewer(debt)) && (!onlyDue || isDue(debt, day))),
     day,
   )
-  const leftParts = settle(payableDebts, [payment])
+  const uncoveredParts = settle(payableDebts, [payment])
   for (const { paid, amount_paisa } of coveredParts) paid.paisa += amount_paisa
-  return [...leftParts, ...settle(payableDebts, [payment])].map((part) =>
+  return [...uncoveredParts, ...settle(payableDebts, [payment])].map((part) =>
     // Money that was there before a bill has paid it from the khata, and doesn't prevent its deletion.
     isNewer(part.paid) ? { ...part, made_by: part.paid.id } : part,
   )

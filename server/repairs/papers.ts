@@ -10,7 +10,7 @@ import { html } from '../core/documents/html.ts'
 import { printPage } from '../core/documents/page.ts'
 import {
   billLineTable,
-  facts,
+  labelledValues,
   paragraph,
   person,
   signatures,
@@ -73,7 +73,7 @@ function printRepairSlip(
       name: customer ? bilingualName(customer.name, customer.name_ur) : ownDeviceWords,
       details: [customer?.phone],
     }),
-    facts(paper, [
+    labelledValues(paper, [
       figure('text', 'Phone', 'موبائل', repair.device_desc),
       figure('code', 'IMEI', 'IMEI', repair.imei),
       figure('day', 'Date in', 'آمد کی تاریخ', repair.day),

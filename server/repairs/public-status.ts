@@ -23,13 +23,16 @@ async function readPublicStatus(
   const attempts = await countOrRefuseAttempt(database, [
     { key: `repair links from ${browser.ip}`, freeAttempts: 20, hours: 1 },
   ])
-  const { job: repair, settings } = await database.snapshot(async (tx) => {
+  const { repair, settings } = await database.snapshot(async (tx) => {
     const match = await tx.read<{ shop: string; id: string }>(sql`
       select shop_id as shop, repair_job.id from repair_job
       join shop on shop.id = shop_id join business on business.id = business_id
       where status_token = ${token} and business.deleted_at is null`)
     const { shop, id } = match
-    return { job: await readRepairDetails(tx, { shop, day }, id), settings: await readShopSettings(tx, shop) }
+    return {
+      repair: await readRepairDetails(tx, { shop, day }, id),
+      settings: await readShopSettings(tx, shop),
+    }
   })
   await database.transaction((tx) => deleteAttempts(tx, attempts))
 

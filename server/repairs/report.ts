@@ -33,7 +33,7 @@ interface RepairReportRow {
   device_desc: string
   repairer: string | null
   /** Whether the repair is included in the sums: it was closed in this period, and not cancelled. */
-  counts: boolean
+  is_counted: boolean
   /** What the customer is expected to pay: the bill or, until one is saved, the estimate. */
   expected: Paisa
   advance: Paisa
@@ -44,7 +44,7 @@ interface RepairReportRow {
 }
 
 const profitOf = (row: RepairReportRow) => row.bill - row.parts - row.lab
-const isBilled = (row: RepairReportRow) => row.counts && row.party_id !== null
+const isBilled = (row: RepairReportRow) => row.is_counted && row.party_id !== null
 const withTotal = { total: 'sum' } as const
 const moneyColumn = (en: string, ur: string, amountOf: (row: RepairReportRow) => Paisa) =>
   column('money', en, ur, amountOf, withTotal)
@@ -73,7 +73,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
     select repair_job.no, repair_job.day, closed_on, ${repairStatusSql(asker.day)} as status, repair_job.party_id,
       party.name as customer, party.phone, device_desc,
       coalesce(${repairingLabNameSql}, (select name from app_user where id = technician_id)) as repairer,
-      coalesce(${closedInPeriodSql} and status <> 'cancelled', false) as counts,
+      coalesce(${closedInPeriodSql} and status <> 'cancelled', false) as is_counted,
       case when status = 'cancelled' then 0 else coalesce(nullif(total_paisa, 0), estimate_paisa) end as expected,
       case when status = 'cancelled' then 0 else advance_paisa end as advance,
       case when status = 'delivered' then total_paisa else 0 end as bill,
@@ -91,8 +91,8 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
     group by description order by qty desc, description`)
 
   const billedRepairs = rows.filter(isBilled)
-  const ownRepairs = rows.filter((row) => row.counts && !row.party_id)
-  const repairsNotClosedInPeriod = rows.filter((row) => !row.counts)
+  const ownRepairs = rows.filter((row) => row.is_counted && !row.party_id)
+  const repairsNotClosedInPeriod = rows.filter((row) => !row.is_counted)
   // Cancelled repairs are listed with a line through them, and left out of the totals.
   const liveRepairs = rows.filter((row) => row.status !== 'cancelled')
   const unpaidRepairs = billedRepairs.filter((row) => row.due > 0)

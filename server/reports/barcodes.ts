@@ -92,8 +92,10 @@ async function findUnit(
 }
 
 async function findItem(tx: Transaction, shop: string, code: string): Promise<Match> {
-  const match = await tx.find<NonNullable<BarcodeLookup['item']> & { matched: string; free: number }>(sql`
-    select item.id, name, name_ur, variant, sku, qty, rupees(price_paisa) as price, qty - ${heldPiecesSql()} as free, matched
+  const match = await tx.find<
+    NonNullable<BarcodeLookup['item']> & { matched: string; free_count: number }
+  >(sql`
+    select item.id, name, name_ur, variant, sku, qty, rupees(price_paisa) as price, qty - ${heldPiecesSql()} as free_count, matched
     from (
       select id, 'Barcode' as matched from item where shop_id = ${shop} and barcode = ${code}
       union all select id, 'Code' from item where shop_id = ${shop} and sku = ${code}
@@ -101,8 +103,8 @@ async function findItem(tx: Transaction, shop: string, code: string): Promise<Ma
     ) hit, lateral (select * from item where shop_id = ${shop} and id = hit.id offset 0) item
     where ${isItemListedSql} order by matched, qty desc limit 1`)
   if (!match) return
-  const { matched, free, ...item } = match
-  const sellable = free > 0 || (await readShopSettings(tx, shop)).item_prefs.allow_negative_stock
+  const { matched, free_count, ...item } = match
+  const sellable = free_count > 0 || (await readShopSettings(tx, shop)).item_prefs.allow_negative_stock
   return { kind: 'item', matched, item, sellable }
 }
 

@@ -61,7 +61,7 @@ function billQueries(
   const whereSql = (table: Table) =>
     sql`where ${rawSql(table)}.shop_id = ${shop} and ${toConditionSql(table)}`
   const dueOrPaidSql = sql`when ${duePaisaSql} > 0 then 'due' else 'paid' end`
-  const sources = {
+  const queryByKind = {
     sale: sql`
       select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${duePaisaSql},
         case when voided_at is not null then 'void' when is_fully_returned and ${duePaisaSql} = 0 then 'returned' ${dueOrPaidSql}
@@ -84,10 +84,10 @@ function billQueries(
       from repair_job left join debt on debt.shop_id = repair_job.shop_id and document_id = id
       ${whereSql('repair_job')} and device_id is null ${onlyOwedSql}`,
   }
-  return Object.entries(sources).flatMap(([kind, source]) =>
+  return Object.entries(queryByKind).flatMap(([kind, querySql]) =>
     (filter.kind ?? kind) === kind && (kind !== 'purchase' || canManage(asker))
       ? sql`
-    select * from (${source}) bill (id, kind, no, day, created_at, party_id, ref_id, total, due, state)
+    select * from (${querySql}) bill (id, kind, no, day, created_at, party_id, ref_id, total, due, state)
     ${filter.state ? sql`where state = ${filter.state}` : emptySql}`
       : [],
   )

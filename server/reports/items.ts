@@ -1,11 +1,11 @@
 import { addDays } from '../../contract/days.ts'
 import type {
-  DeadItem,
-  ItemMovers,
+  FastAndSlowItems,
   ItemProfit,
   ItemSupplier,
-  ItemsLow,
+  ItemsToOrder,
   ItemsValue,
+  UnsoldItem,
 } from '../../contract/reports/items.ts'
 import { isItemListedSql, isStockLowSql, itemLabelSql, shelfPiecesSql } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -41,8 +41,8 @@ const soldPiecesSql = (shop: string, period: Period) => sql`(
 const soldItemsSql = (shop: string, period: Period) => sql`${soldPiecesSql(shop, period)} sold
   cross join lateral (select * from item where shop_id = ${shop} and id = item_id offset 0) item`
 
-async function readItemsToOrder(tx: Transaction, shop: string): Promise<ItemsLow> {
-  const groups = await tx.list<ItemsLow['groups'][number]>(sql`
+async function readItemsToOrder(tx: Transaction, shop: string): Promise<ItemsToOrder> {
+  const groups = await tx.list<ItemsToOrder['groups'][number]>(sql`
     with low as (
       select item.id, ${itemLabelSql} as name, item.sku, ${shelfPiecesSql(shop)} as qty, reorder_level, avg_cost_paisa, last.party_id, coalesce(last.cost_paisa, avg_cost_paisa) as cost_paisa,
         -- Without a maximum, suggest to fill the shelf up to three times the reorder level.
@@ -80,7 +80,11 @@ async function readItemsValue(tx: Transaction, shop: string): Promise<ItemsValue
   }
 }
 
-async function readFastAndSlowItems(tx: Transaction, { shop }: Asker, period: Period): Promise<ItemMovers> {
+async function readFastAndSlowItems(
+  tx: Transaction,
+  { shop }: Asker,
+  period: Period,
+): Promise<FastAndSlowItems> {
   const dayCountSql = sql`(${period.date_to}::date - ${period.date_from}::date + 1)`
   return {
     fast: await tx.list(sql`
@@ -111,7 +115,7 @@ function listDeadStock(
   asker: Asker,
   { days }: RequestTo<'GET /accessories/reports/dead-stock'>,
 ) {
-  return tx.list<DeadItem>(sql`
+  return tx.list<UnsoldItem>(sql`
     select ${itemColumns}, last.day as last_sold, rupees(value_paisa) as value
     from item left join lateral (
       select day from sale_line line where line.shop_id = item.shop_id and item_id = item.id and ${isUnreturnedLineSql}

@@ -112,15 +112,15 @@ async function queueReport(
   const lines: Line[] = [
     ...phoneLineIfRelevant(report.phones_sold, ['Phones sold', 'بکے فون', report.phones_sold]),
     ['Sales', 'سیل', formatRupees(report.sales_total)],
-    ...(repairs.bills ? [repairsLine(repairs.bills, formatPaisa(repairs.income))] : []),
+    ...(repairs.bills ? [repairsLine(repairs.bills, formatPaisa(repairs.income_paisa))] : []),
     ['Given on udhaar', 'ادھار دیا', formatRupees(report.udhaar_given)],
-    ...(repairs.due ? [repairsOnUdhaar(formatPaisa(repairs.due))] : []),
+    ...(repairs.due_paisa ? [unpaidRepairsLine(formatPaisa(repairs.due_paisa))] : []),
     ['Udhaar received', 'ادھار واپس ملا', formatRupees(report.udhaar_received)],
     ['Expenses', 'خرچے', formatRupees(report.expenses)],
     ['Profit', 'منافع', formatRupees(report.profit)],
     ['Cash in hand', 'گلے میں نقد', formatPaisa(balances.in_drawers)],
     ['Banks and wallets', 'بینک اور والٹ', formatPaisa(balances.in_banks)],
-    ...(balances.on_its_way ? [moneyOnItsWay(formatPaisa(balances.on_its_way))] : []),
+    ...(balances.on_its_way ? [inTransitLine(formatPaisa(balances.on_its_way))] : []),
     ['To get', 'لینے ہیں', formatPaisa(khataSums.receivable_paisa)],
     ['To give', 'دینے ہیں', formatPaisa(khataSums.payable_paisa)],
     ...phoneLineIfRelevant(stockSums.count, [
@@ -144,12 +144,12 @@ async function queueReport(
 
 type Line = [en: string, ur: string, value: string | number]
 
-const moneyOnItsWay = (amount: string): Line => [
+const inTransitLine = (amount: string): Line => [
   'Cheques and money on its way',
   'چیک اور رقم جو ابھی پہنچی نہیں',
   amount,
 ]
-const repairsOnUdhaar = (due: string): Line => ['Repairs on udhaar', 'مرمت کا ادھار', due]
+const unpaidRepairsLine = (due: string): Line => ['Repairs on udhaar', 'مرمت کا ادھار', due]
 const repairsLine = (count: number, billed: string): Line => [
   'Repairs given back',
   'مرمت کر کے واپس دیے',

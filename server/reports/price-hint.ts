@@ -10,7 +10,7 @@ export const priceHint = defineRoutes((on) => {
   on.get('/devices/price-hint', { who: shopStaff }, readPriceHint)
 })
 
-type Question = RequestTo<'GET /devices/price-hint'>
+type PriceHintRequest = RequestTo<'GET /devices/price-hint'>
 
 interface SoldUnit {
   day: Day
@@ -23,7 +23,7 @@ interface SoldUnit {
 
 const sixMonthsInDays = 183
 
-async function readPriceHint(tx: Transaction, asker: Asker, request: Question): Promise<PriceHint> {
+async function readPriceHint(tx: Transaction, asker: Asker, request: PriceHintRequest): Promise<PriceHint> {
   const isOfModelSql = sql`device.shop_id = ${asker.shop} and device.model_id = ${request.model_id}
     and device.id is distinct from ${request.exclude_device_id ?? null}::uuid`
   // Read the prices at which units of the model were sold, the newest sale first. The cost is what the seller got, without
@@ -75,7 +75,7 @@ async function readPriceHint(tx: Transaction, asker: Asker, request: Question): 
  */
 function findSimilarSales(
   soldUnits: SoldUnit[],
-  { storage_id = null, condition }: Omit<Question, 'storage_id'> & { storage_id?: string | null },
+  { storage_id = null, condition }: Omit<PriceHintRequest, 'storage_id'> & { storage_id?: string | null },
 ) {
   const salesInCondition = soldUnits.filter((sale) => sale.condition === condition)
   const candidates = [

@@ -30,7 +30,7 @@ const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 
       select user_id, count(*) as bills, sum(${unreturnedPaisaSql.purchase}) as paisa
       from purchase where ${isLiveBillInPeriodSql('purchase', shop, period)} group by 1
     ),
-    taken as (
+    received_payments as (
       select user_id, sum(amount_paisa) as paisa from payment
       where shop_id = ${shop} and ${dayInPeriodSql(period)} and direction = 'in' and voided_at is null group by 1
     ),
@@ -52,7 +52,7 @@ const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 
     select user_id, name as user_name, role, is_superuser as is_provider, is_active, moment(last_login_at) as last_login_at,
       (select status from attendance where shop_id = ${shop} and attendance.user_id = staff.user_id and day = ${day}) as today,
       coalesce(sold.bills, 0) as sales_count, rupees(coalesce(sold.paisa, 0)) as sales_total,
-      rupees(coalesce(sold.paid_paisa, 0) + coalesce(taken.paisa, 0)) as received,
+      rupees(coalesce(sold.paid_paisa, 0) + coalesce(received_payments.paisa, 0)) as received,
       coalesce(bought.bills, 0) as purchases_count, rupees(coalesce(bought.paisa, 0)) as purchases_total,
       rupees(coalesce(spent.paisa, 0)) as expenses_total, coalesce(repairs.jobs, 0) as repairs_count,
       coalesce(logged.entries, 0) as actions
@@ -60,7 +60,7 @@ const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 
       select id as user_id, name, role, is_superuser, is_active, last_login_at from app_user
       where ${isStaffOfShopSql(shop)} or (is_superuser and id in (select user_id from logged))
     ) staff
-    left join sold using (user_id) left join bought using (user_id) left join taken using (user_id)
+    left join sold using (user_id) left join bought using (user_id) left join received_payments using (user_id)
     left join spent using (user_id) left join repairs using (user_id) left join logged using (user_id)
     order by is_superuser, not is_active, role <> 'owner', name, user_id`)
 

@@ -69,11 +69,11 @@ async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'G
   const savedSettings = await readBarcodeSettings(tx, asker.shop)
   const type = query.type ?? savedSettings.type
   const fitsTypeSql = sql`shop_id = ${asker.shop} and barcode ~ ${type === 'ean13' ? '^[0-9]{13}$' : '^.{1,15}$'}`
-  const inStock = await tx.find<{ barcode: string }>(sql`
+  const goodsInStock = await tx.find<{ barcode: string }>(sql`
     select barcode from device where ${fitsTypeSql} and status = 'in_stock'
     union all select barcode from item where ${fitsTypeSql} and qty > 0
     limit 1`)
-  const code = inStock?.barcode ?? (await findNextBarcode(tx, asker, { ...savedSettings, type }))
+  const code = goodsInStock?.barcode ?? (await findNextBarcode(tx, asker, { ...savedSettings, type }))
   const { name, name_ur, label_prefs } = paper.settings
   const [, w, h] = /^([2-9]\d)x([1-9]\d)$/.exec(label_prefs?.size ?? '') ?? []
   return printStickers(

@@ -98,20 +98,20 @@ export const listBoxItemsOwedBySellers = (tx: Transaction, shop: string, unitIds
 
 /**
  * If the seller delivered a missing box item while the unit was in another branch, marks it as delivered in the home shop too.
- * `units`: the ids of a unit's record in the home shop (`here`) and in the branch (`there`).
+ * `units`: the ids of a unit's record in the home shop (`home_unit_id`) and in the branch (`branch_unit_id`).
  */
 export const copyDeliveriesToHome = (
   tx: Transaction,
   homeShop: string,
   branchShop: string,
-  units: { here: string; there: string }[],
+  units: { home_unit_id: string; branch_unit_id: string }[],
 ) =>
   tx.run(sql`
     update device_accessory mine set came_with = true, owed_by_seller = false, expected_at = null
-    from jsonb_to_recordset(${JSON.stringify(units)}::jsonb) as unit (here uuid, there uuid)
-    join device on device.shop_id = ${branchShop} and device.id = there
-    join device_accessory box on box.shop_id = device.shop_id and box.device_id = there and box.round = device.round
-    where mine.shop_id = ${homeShop} and mine.device_id = here and mine.owed_by_seller and mine.kind = box.kind and box.came_with
+    from jsonb_to_recordset(${JSON.stringify(units)}::jsonb) as unit (home_unit_id uuid, branch_unit_id uuid)
+    join device on device.shop_id = ${branchShop} and device.id = branch_unit_id
+    join device_accessory box on box.shop_id = device.shop_id and box.device_id = branch_unit_id and box.round = device.round
+    where mine.shop_id = ${homeShop} and mine.device_id = home_unit_id and mine.owed_by_seller and mine.kind = box.kind and box.came_with
       and mine.round = (select round from device home where home.shop_id = mine.shop_id and home.id = mine.device_id)`)
 
 /** Lists the box items that the shop has now. They move with the units. */

@@ -55,9 +55,9 @@ export const linkBranchRounds = (
       select * from jsonb_to_recordset(${JSON.stringify(
         units.map(({ sentUnit, receivedUnit }) => ({
           ...{ id: sentUnit.id, round: sentUnit.round },
-          ...{ came_id: receivedUnit.id, came_round: receivedUnit.round },
+          ...{ received_id: receivedUnit.id, received_round: receivedUnit.round },
         })),
-      )}::jsonb) as sent (id uuid, round int, came_id uuid, came_round int)
+      )}::jsonb) as sent (id uuid, round int, received_id uuid, received_round int)
     ),
     home as (
       select sent.*, coalesce(home_shop_id, ${from.shop}) as home_shop_id, coalesce(home_device_id, id) as home_device_id,
@@ -65,7 +65,7 @@ export const linkBranchRounds = (
       from sent left join branch_round on (shop_id, device_id, branch_round.round) = (${from.shop}, id, sent.round)
     )
     insert into branch_round
-    select ${to.shop}::uuid, came_id, came_round, home_shop_id, home_device_id, home_round from home
+    select ${to.shop}::uuid, received_id, received_round, home_shop_id, home_device_id, home_round from home
     union all
     select home_shop_id, home_device_id, home_round, home_shop_id, home_device_id, home_round from home
     on conflict do nothing`)

@@ -90,7 +90,7 @@ export async function readUnitLabels(
 }
 
 /** Saves typed faults, region codes and SIM types, so that forms suggest them later. */
-export async function saveDeviceSuggestions(
+export async function saveFormSuggestions(
   tx: Transaction,
   shop: string,
   units: Partial<Pick<UnitInput, 'faults' | 'region_code' | 'sim_type'>>[],

@@ -31,9 +31,9 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { readShopSettings } from '../core/shop-settings.ts'
 import {
   holdsNumberSql,
-  isHeldByShopSql,
   isLockedOnShelfSql,
   isNotRemovedSql,
+  isOnStockPageSql,
   isOwnedByShopSql,
   isReservedSql,
   isSellableSql,
@@ -158,7 +158,7 @@ async function readDeviceOptions(tx: Transaction, { shop }: Asker): Promise<Devi
 
 /** The status cards of the stock page. */
 const statusCardFilters = {
-  on_hand: isHeldByShopSql,
+  on_hand: isOnStockPageSql,
   available: isSellableSql,
   reserved: isReservedSql,
   approval: sql`status = 'with_customer_for_approval'`,
@@ -186,21 +186,21 @@ export function countStock(
   ])
   const categoryFilters = deviceCategories.map((kind): [string, Sql] => [
     kind,
-    sql`${isHeldByShopSql} and category = ${kind}`,
+    sql`${isOnStockPageSql} and category = ${kind}`,
   ])
   return tx.one<StockStatus>(sql`
-    with of_units as (
+    with unit_totals as (
       select ${countsJsonSql(cardFilters)} as units, ${countsJsonSql(categoryFilters)} as by_kind,
-        coalesce(sum(cost_paisa), 0) as paisa, coalesce(sum(cost_paisa) filter (where ${isInCategorySql} and ${isHeldByShopSql}), 0) as chosen_paisa
+        coalesce(sum(cost_paisa), 0) as paisa, coalesce(sum(cost_paisa) filter (where ${isInCategorySql} and ${isOnStockPageSql}), 0) as category_paisa
       from device where shop_id = ${shop} and ${isOwnedByShopSql}
     ),
-    of_items as (
+    item_totals as (
       select coalesce(sum(value_paisa), 0) as paisa, json_build_object(
         'on_hand', coalesce(sum(greatest(qty, 0)), 0), 'low', count(*) filter (where ${isStockLowSql(shop)}), 'out', count(*) filter (where ${isOutOfStockSql(shop)}),
         'reserved', (select coalesce(sum(qty_left), 0) from item_reservation where shop_id = ${shop} and status = 'open')
       ) as items
       from item where shop_id = ${shop} and ${isItemListedSql}
     )
-    select units, items, by_kind, rupees(of_units.paisa + of_items.paisa) as value_cost, rupees(chosen_paisa) as units_value_cost
-    from of_units, of_items`)
+    select units, items, by_kind, rupees(unit_totals.paisa + item_totals.paisa) as value_cost, rupees(category_paisa) as units_value_cost
+    from unit_totals, item_totals`)
 }

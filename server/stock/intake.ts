@@ -14,7 +14,7 @@ import {
   checkUnitNumbers,
   cleanDetails,
   readUnitLabels,
-  saveDeviceSuggestions,
+  saveFormSuggestions,
   type UnitInput,
 } from './details.ts'
 import { moveIdChecks, needsIdCheck } from './id-check/seller.ts'
@@ -124,7 +124,7 @@ export async function receiveUnits(
     shop,
     units.map(({ unit, changes, accessories }) => ({ id: unit.id, round: changes.round, accessories })),
   )
-  await saveDeviceSuggestions(
+  await saveFormSuggestions(
     tx,
     shop,
     preparedUnits.map(({ device }) => device),

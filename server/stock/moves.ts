@@ -173,7 +173,7 @@ export interface MovedUnit {
   document: { type: EntryType; id: string; no: string | null }
   before: Partial<UnitDetails & UnitState>
   /** The unit's latest move after this one. `null`: the unit is still where the document put it. */
-  moved_on: { type: EntryType | null; id: string | null; no: string | null; to_shop: string | null } | null
+  later_move: { type: EntryType | null; id: string | null; no: string | null; to_shop: string | null } | null
 }
 
 /* Three conditions for a later move (`later`) that leaves the unit where the move of the document (`event`) had put it. */
@@ -181,8 +181,8 @@ export interface MovedUnit {
 const staysOnShelfSql = sql`(later.from_status = any(${shelfStatuses}) and later.to_status = any(${shelfStatuses}))`
 
 const isOfDeletedPurchaseSql = sql`exists (
-  select from device_event began
-  where began.shop_id = later.shop_id and began.device_id = later.device_id and began.seq = later.round and began.reversed
+  select from device_event arrival
+  where arrival.shop_id = later.shop_id and arrival.device_id = later.device_id and arrival.seq = later.round and arrival.reversed
 )`
 
 /** The unit went to another branch and came back, or the other way round, and its cost has not changed there. */
@@ -210,7 +210,7 @@ export async function listMovedUnits(
       where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
         and later.from_status <> later.to_status and not (${staysOnShelfSql} or ${isOfDeletedPurchaseSql} or ${movedToBranchAndBackSql})
       order by later.seq desc limit 1
-    ) as moved_on
+    ) as later_move
     from device_event event
     where shop_id = ${shop} and document_id = ${documentId} and from_status <> to_status and not reversed
       ${type ? sql`and type = ${type}` : emptySql}`)
@@ -238,8 +238,8 @@ export async function undoUnitMoves(
   const documentUnits = await listMovedUnits(tx, asker.shop, documentId, type)
   const movedUnits = unitIds ? documentUnits.filter(({ unit }) => unitIds.includes(unit.id)) : documentUnits
   const { dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
-  for (const { unit, before, moved_on } of movedUnits) {
-    if (moved_on) throw new Refusal('unit_not_free', describeUnitState(unit))
+  for (const { unit, before, later_move } of movedUnits) {
+    if (later_move) throw new Refusal('unit_not_free', describeUnitState(unit))
     if (!blocksNumberReuse(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
     if (before.status === 'on_loan')
       await tx.run(sql`
@@ -398,12 +398,12 @@ async function saveUnitEvents(
         : emptySql
     }
     -- Read the units as they are before this statement changes them.
-    stood as materialized (select id, status, round, last_seq, to_jsonb(device) as columns from device where shop_id = ${shop} and id = any(${unitIds}::uuid[]))
+    unit_before as materialized (select id, status, round, last_seq, to_jsonb(device) as columns from device where shop_id = ${shop} and id = any(${unitIds}::uuid[]))
     insert into device_event (shop_id, device_id, seq, round, type, day, at, from_status, to_status, document_type, document_id,
       document_no, party_id, amount_paisa, data, before, user_id, reversed, undoes_seq)
     select ${shop}::uuid, id, last_seq + 1, coalesce((changes ->> 'round')::int, round), type, day, at, status,
       coalesce(changes ->> 'status', status), document ->> 'type', (document ->> 'id')::uuid, document ->> 'no', party, amount_paisa,
       data, (select coalesce(jsonb_object_agg(name, columns -> name), '{}') from jsonb_object_keys(changes) name),
       ${asker.user.id}::uuid, undoes_seq is not null, undoes_seq
-    from event join stood using (id)`)
+    from event join unit_before using (id)`)
 }

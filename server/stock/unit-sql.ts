@@ -25,7 +25,7 @@ export const isNotRemovedSql = sql`device.status <> 'removed'`
 /** Units that belong to the shop, wherever they are. These are in the books. */
 export const isOwnedByShopSql = hasStatusSql(ownedStatuses)
 /** Units on the shelf, in repair, or with a customer for approval. Units on amanat aren't included. */
-export const isHeldByShopSql = hasStatusSql(stockPageStatuses)
+export const isOnStockPageSql = hasStatusSql(stockPageStatuses)
 /** SQL for the units that reports call "In stock": those on the shelf. */
 export const isOnShelfSql = hasStatusSql(shelfStatuses)
 /** Units whose IMEI or serial number is taken: no other unit of the shop can have the same number. */

@@ -60,8 +60,8 @@ export const paidPaisaSql = (kind: BillKind) =>
 /** What was paid for the goods that weren't returned: in money, and with the other phone of an exchange. */
 export const paymentsForUnreturnedSql = (kind: BillKind) => {
   const paidForUnreturned = sql`greatest(${rawSql(`${kind}.total_paisa - ${kind}.returned_paisa`)} - ${duePaisaSql}, 0)`
-  const byPhone = sql`least(${paidForUnreturned}, ${rawSql(kind)}.trade_in_paisa)`
-  return { byMoney: sql`(${paidForUnreturned} - ${byPhone})`, byPhone }
+  const byTradeIn = sql`least(${paidForUnreturned}, ${rawSql(kind)}.trade_in_paisa)`
+  return { byMoney: sql`(${paidForUnreturned} - ${byTradeIn})`, byTradeIn }
 }
 
 /** How much of the money paid with the bill belongs to the goods that weren't returned. Later payments aren't included. */

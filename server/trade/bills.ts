@@ -24,7 +24,7 @@ export interface BillOptions {
   /** The new bill's id and number, if the caller needed them before the bill is saved. */
   document?: { id: string; no: string }
   /** The old version of an edited bill. It must be reversed already. The new bill keeps its day, and the user who entered it. */
-  replacedBill?: LiveBill & { books: ReversalResult; carried?: CarriedReturns | undefined }
+  replacedBill?: LiveBill & { reversalResult: ReversalResult; carriedReturns?: CarriedReturns | undefined }
   /**
    * Set if the bill is the purchase or the sale of an exchange. `trade_in_paisa`: the part of its total that is paid with the
    * other phone, not with money.
@@ -60,7 +60,7 @@ export async function chooseCashAccount(
   // If the whole payment of the edited bill was for goods that were returned, the screen sends no payment method. Keep the old
   // account then.
   const canKeepAccount =
-    (!request.paid && replacedBill?.carried) ||
+    (!request.paid && replacedBill?.carriedReturns) ||
     paymentMethodKey(replacedBill?.payment) === paymentMethodKey(request.payment)
   return (
     (canKeepAccount && replacedBill?.cash_account_id) ||

@@ -128,7 +128,7 @@ export const returnedToKhataPaisa = (carriedReturns: CarriedReturns | undefined)
 export async function transferDebt(
   tx: Transaction,
   asker: Asker,
-  { id, carried: carriedReturns }: { id: string; carried?: CarriedReturns | undefined },
+  { id, carriedReturns }: { id: string; carriedReturns?: CarriedReturns | undefined },
   debt: NewDebt | null,
 ) {
   if (!debt) return deleteDebt(tx, asker, id)

@@ -20,8 +20,8 @@ export const remindersWorker = createDailyWorker(
       lastDay ? daysBetween(lastDay, day) : Number.POSITIVE_INFINITY
     const reminderMessages = (await listDebtors(tx, { shop, day }, { min_days: 0 })).flatMap((debtor) => {
       const lastReminder = lastReminders.get(debtor.party_id)
-      if (daysSince(lastReminder?.ever) < 1) return []
-      const daysSinceDueReminder = daysSince(lastReminder?.of_due)
+      if (daysSince(lastReminder?.any_reminder_on) < 1) return []
+      const daysSinceDueReminder = daysSince(lastReminder?.due_reminder_on)
       const plans = debtor.plans.filter(({ overdue_count, next_due }) =>
         // Remind the customer on the day before an installment is due. If he got no reminder then, for example because the server
         // was off, remind him on the due day.
@@ -33,7 +33,7 @@ export const remindersWorker = createDailyWorker(
       const hasOtherClaims = plans.length > 0 || lending_paisa > 0
       const isKhataIncluded =
         (debtor.days_since ?? 0) >= reminderAfterDays &&
-        (hasOtherClaims || daysSince(lastReminder?.ever) >= reminderAfterDays)
+        (hasOtherClaims || daysSince(lastReminder?.any_reminder_on) >= reminderAfterDays)
       return composeReminder(messageLocale, debtor, {
         plans,
         lending_paisa,
@@ -46,14 +46,18 @@ export const remindersWorker = createDailyWorker(
 
 /**
  * Reads on which day each party was last reminded, automatically or by a user.
- * `ever`: of anything. `of_due`: of installments or len-den.
+ * `any_reminder_on`: of anything. `due_reminder_on`: of installments or len-den.
  */
 async function readLastReminders(tx: Transaction, shop: string) {
-  const rows = await listViaJson<{ party_id: string; ever: string; of_due: string | null }>(
+  const rows = await listViaJson<{
+    party_id: string
+    any_reminder_on: string
+    due_reminder_on: string | null
+  }>(
     tx,
     sql`
-    select coalesce(sale.party_id, record_id) as party_id, moment(max(sent_at)) as ever,
-      moment(max(sent_at) filter (where topic <> 'khata_reminder')) as of_due
+    select coalesce(sale.party_id, record_id) as party_id, moment(max(sent_at)) as any_reminder_on,
+      moment(max(sent_at) filter (where topic <> 'khata_reminder')) as due_reminder_on
     from message
       left join installment_plan plan on plan.shop_id = message.shop_id and plan.id = record_id
       left join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id
@@ -61,9 +65,12 @@ async function readLastReminders(tx: Transaction, shop: string) {
     group by 1`,
   )
   return new Map(
-    rows.map(({ party_id, ever, of_due }) => [
+    rows.map(({ party_id, any_reminder_on, due_reminder_on }) => [
       party_id,
-      { ever: shopDay(new Date(ever)), of_due: of_due && shopDay(new Date(of_due)) },
+      {
+        any_reminder_on: shopDay(new Date(any_reminder_on)),
+        due_reminder_on: due_reminder_on && shopDay(new Date(due_reminder_on)),
+      },
     ]),
   )
 }

@@ -49,9 +49,9 @@ export async function verifyUser(
   passwordOrPin: string,
 ): Promise<VerifiedCredential> {
   const user = await database.transaction((tx) =>
-    tx.find<{ id: string; hash: string | null; knows_device: boolean; is_pin_allowed: boolean }>(sql`
+    tx.find<{ id: string; hash: string | null; has_used_device: boolean; is_pin_allowed: boolean }>(sql`
       select id, case ${kind} when 'pin' then pin_hash else password_hash end as hash,
-        device.count > 0 as knows_device, device.pin_sign_ins > 0 as is_pin_allowed
+        device.count > 0 as has_used_device, device.pin_sign_ins > 0 as is_pin_allowed
       from app_user cross join lateral (
         select count(*), count(*) filter (where allows_pin) as pin_sign_ins
         from sign_in where user_id = app_user.id and device_hash = ${browser.key && hashToken(browser.key)}
@@ -59,12 +59,12 @@ export async function verifyUser(
       where phone = ${phone}`),
   )
   if (kind === 'pin' && !user?.is_pin_allowed) throw new Refusal('pin_elsewhere')
-  const deviceKey = user?.knows_device ? hashToken(browser.key ?? '') : 'other devices'
+  const deviceKey = user?.has_used_device ? hashToken(browser.key ?? '') : 'other devices'
   const attemptKey = `secret of ${phone}: ${kind} on ${deviceKey}`
   const attemptIds = await countOrRefuseAttempt(database, [
     { key: attemptKey, freeAttempts: 10, ...attemptLimits[kind] },
     // The limit is higher for network addresses: thousands of phones can share the address of a mobile network.
-    ...(user?.knows_device ? [] : [{ key: `secrets from ${browser.ip}`, freeAttempts: 50, hours: 1 }]),
+    ...(user?.has_used_device ? [] : [{ key: `secrets from ${browser.ip}`, freeAttempts: 50, hours: 1 }]),
   ])
   if (!(await verifyCredential(passwordOrPin, user?.hash)) || !user) throw new Refusal('bad_credentials')
   // A correct password resets the count of wrong attempts, but a correct PIN doesn't. Otherwise, on a shared till, the staff

@@ -3,7 +3,7 @@ import type { LibraryItem } from '../../../contract/accessories/variants.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
-import { Badge, CardList, Facts, ListRow, Notice, Section } from '../../foundation/kit/index.ts'
+import { Badge, CardList, DotSeparated, ListRow, Notice, Section } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { itemKindLabel } from '../record.ts'
 
@@ -40,10 +40,10 @@ export function ItemLibraryHits({ text, chosenName, onPick }: HitsProps) {
               wrap
               title={suggestion.name}
               sub={
-                <Facts>
+                <DotSeparated>
                   {pick(itemKindLabel(suggestion.kind))}
                   {suggestion.variants.slice(0, 4).join(', ') + (suggestion.variants.length > 4 ? ' …' : '')}
-                </Facts>
+                </DotSeparated>
               }
               right={
                 suggestion.have ? (
@@ -77,11 +77,11 @@ export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | '
       {similarItems.map((item) => (
         <div key={item.id} className="flex justify-between gap-3 text-sm text-ink">
           <span className="min-w-0">
-            <Facts>
+            <DotSeparated>
               {item.name}
               {item.brand}
               {item.color}
-            </Facts>
+            </DotSeparated>
           </span>
           <span className="number shrink-0">{`${item.sku} · ${formatNumber(item.qty)}`}</span>
         </div>

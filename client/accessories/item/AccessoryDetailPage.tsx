@@ -24,7 +24,7 @@ import { ItemReservationsPanel } from '../../stock/reservations/ReservationPanel
 import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
 import { ItemForm } from '../form/ItemForm.tsx'
 import { availableQty, itemTitle, useDeleteItem, useItemQuery } from '../record.ts'
-import { AdjustCountSheet, MakeUnitSheet } from './CountSheets.tsx'
+import { AdjustCountSheet, ConvertToUnitSheet } from './CountSheets.tsx'
 import { CountCard, DetailsCard } from './ItemCards.tsx'
 import { ItemBatches, ItemTimeline } from './ItemHistory.tsx'
 import { ItemVariantsPanel } from './ItemVariantsPanel.tsx'
@@ -117,7 +117,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
       <StickerDialog kind="items" ids={[item.id]} open={sheet === 'sticker'} onClose={closeSheet} />
       {sheet === 'adjust' && <AdjustCountSheet item={item} onClose={closeSheet} />}
       {sheet === 'convertToUnit' && canBecomeUnit(item.category) && (
-        <MakeUnitSheet item={item} category={item.category} onClose={closeSheet} />
+        <ConvertToUnitSheet item={item} category={item.category} onClose={closeSheet} />
       )}
       <BottomSheet open={sheet === 'edit'} onClose={closeSheet} title="crud.editItem">
         <ItemForm item={item} onDone={closeSheet} />

@@ -77,7 +77,7 @@ export function AdjustCountSheet({ item, onClose }: Props) {
   )
 }
 
-export function MakeUnitSheet({ item, category, onClose }: Props & { category: 'watch' | 'tablet' }) {
+export function ConvertToUnitSheet({ item, category, onClose }: Props & { category: 'watch' | 'tablet' }) {
   const navigate = useNavigate()
   const [initialLine] = useState<DeviceFormLine>(() => ({
     ...blankDeviceLine(),
@@ -86,10 +86,10 @@ export function MakeUnitSheet({ item, category, onClose }: Props & { category: '
     cost: String(item.avg_cost || ''),
     asking_price: String(item.price || ''),
   }))
-  const makeUnit = useShopMutation('POST', () => `/api/v1/devices/from-item/${item.id}`)
+  const convertToUnit = useShopMutation('POST', () => `/api/v1/devices/from-item/${item.id}`)
   function save(line: DeviceFormLine) {
     const { device, cost, ...otherFields } = deviceLinePayload(line)
-    makeUnit.mutate(
+    convertToUnit.mutate(
       { identity: { ...device, ...otherFields, cost_price: cost }, cost: cost || null },
       { onSuccess: ({ id }) => navigate(`/stock/${id}`) },
     )
@@ -97,7 +97,7 @@ export function MakeUnitSheet({ item, category, onClose }: Props & { category: '
   return (
     <BottomSheet open onClose={onClose} title="devx.makeUnit">
       <Text text="devx.makeUnitHint" size="sm" tone="muted" className="mb-4" />
-      <DeviceForm initialLine={initialLine} isAlreadyOwned requestState={makeUnit} onSave={save} />
+      <DeviceForm initialLine={initialLine} isAlreadyOwned requestState={convertToUnit} onSave={save} />
     </BottomSheet>
   )
 }

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
-import { Facts, Figure, Figures, KeyValueRow, MoneyAmount } from '../../foundation/kit/index.ts'
+import { DotSeparated, Figure, Figures, KeyValueRow, MoneyAmount } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -32,13 +32,13 @@ export function CountCard({ item }: { item: AccessoryItem }) {
         />
       </Figures>
       <p className={`px-1.5 text-muted ${cls('sm')}`}>
-        <Facts>
+        <DotSeparated>
           <span className="number">{item.sku}</span>
           {item.barcode !== item.sku && <span className="number">{item.barcode}</span>}
           {pick(itemKindLabel(item.category))}
           {item.brand}
           {item.grade !== 'unspecified' && pick(gradeLabel(item.grade))}
-        </Facts>{' '}
+        </DotSeparated>{' '}
         <LowStockBadge item={item} />
       </p>
     </div>
@@ -59,10 +59,10 @@ export function DetailsCard({ item, showsCosts }: { item: AccessoryItem; showsCo
   const warrantyGiver = pick(item.warranty_by === 'supplier' ? 'acc.bySupplier' : 'acc.byShop')
   const supplierCodes = item.supplier_skus.map(({ sku, party_name }, index) => (
     <span key={index} className="block">
-      <Facts>
+      <DotSeparated>
         <span className="number">{sku}</span>
         {party_name}
-      </Facts>
+      </DotSeparated>
     </span>
   ))
   const rows: [label: TextValue, help: HelpTerm, value: ReactNode][] = [

@@ -8,8 +8,8 @@ import { RowActions } from '../../foundation/corrections/index.ts'
 import { formatDate, formatDateTime, formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   CardList,
+  DotSeparated,
   EmptyNote,
-  Facts,
   ListRow,
   LoadState,
   Section,
@@ -18,7 +18,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { FigureOverAmount } from '../ItemLines.tsx'
+import { FigureAndAmount } from '../ItemLines.tsx'
 import { unitLabel } from '../record.ts'
 
 const batchSourceLabels: Record<string, TextKey> = {
@@ -53,14 +53,14 @@ function BatchRow({ batch }: { batch: ItemBatch }) {
       wrap
       title={party_name ?? batch_ref ?? pick(batchSourceLabels[batch.source] ?? 'acc.move.adjust')}
       sub={
-        <Facts>
+        <DotSeparated>
           <span className="number whitespace-nowrap">{formatDate(batch.date)}</span>
           {pack_unit && pack_unit !== 'piece' && `${pack_qty} ${pick(unitLabel(pack_unit))}`}
           {party_name && batch_ref}
-        </Facts>
+        </DotSeparated>
       }
       right={
-        <FigureOverAmount
+        <FigureAndAmount
           figure={
             <>
               <span
@@ -186,14 +186,14 @@ function MoveRow({
       icon={<Icon size={18} />}
       iconTone={isIncoming ? tints.ok : tints.payable}
       title={
-        <Facts>
+        <DotSeparated>
           {pick(moveLabel(move))}
           {move.party_name}
           {documentNumber && <span className="number whitespace-nowrap">{documentNumber}</span>}
-        </Facts>
+        </DotSeparated>
       }
       sub={
-        <Facts>
+        <DotSeparated>
           <span className="number whitespace-nowrap">{formatDateTime(move.at)}</span>
           {amount !== null && <span className="number whitespace-nowrap">{formatMoney(amount)}</span>}
           {remaining !== null && remaining > 0 && (
@@ -202,7 +202,7 @@ function MoveRow({
             </>
           )}
           {move.note}
-        </Facts>
+        </DotSeparated>
       }
       right={
         <span className="flex flex-col items-end">

@@ -19,7 +19,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import { type ChosenVariant, toVariantsRequest, VariantsEditor } from '../form/VariantsEditor.tsx'
-import { FigureOverAmount } from '../ItemLines.tsx'
+import { FigureAndAmount } from '../ItemLines.tsx'
 
 /** Lists the other colours or sizes of an item. */
 export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAdd: boolean }) {
@@ -41,7 +41,7 @@ export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAd
               sub={<span className="number">{sku}</span>}
               right={
                 <>
-                  <FigureOverAmount figure={formatNumber(qty)} alarming={qty <= 0} amount={price} />
+                  <FigureAndAmount figure={formatNumber(qty)} isAlarming={qty <= 0} amount={price} />
                   {id === item.id && <Check size={18} className="ms-1 text-emerald-deep" />}
                 </>
               }

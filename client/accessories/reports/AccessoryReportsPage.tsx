@@ -43,7 +43,7 @@ export function AccessoryReportsPage() {
   const [kind, setKind] = useState(itemReportKinds.find(({ value }) => value === kindInUrl)?.value ?? 'low')
   const [chosenDates, setChosenDates] = useState<Record<'from' | 'to', DayOrOffset>>({ from: -29, to: 0 })
   const [from, to] = [useResolvedDay(chosenDates.from), useResolvedDay(chosenDates.to)]
-  const [group, setGroup] = useState<'category' | 'brand'>('category')
+  const [groupBy, setGroupBy] = useState<'category' | 'brand'>('category')
   const [typedDays, setTypedDays] = useState(String(unsoldDays.default))
   // Wait until the user has stopped typing. Otherwise typing "120" would also load the reports for 1 and 12 days.
   const days = parseDays(useDebouncedText(typedDays))
@@ -91,8 +91,8 @@ export function AccessoryReportsPage() {
                   { value: 'category', text: 'acc.r.byCategory' },
                   { value: 'brand', text: 'acc.r.byBrand' },
                 ]}
-                value={group}
-                onChange={setGroup}
+                value={groupBy}
+                onChange={setGroupBy}
               />
             </WithHelp>
           )}
@@ -112,7 +112,7 @@ export function AccessoryReportsPage() {
           {kind === 'low' && <ReorderList />}
           {kind === 'value' && <StockValueReport />}
           {kind === 'movers' && <MoversReport dates={dates} />}
-          {kind === 'profit' && <ProfitReport dates={dates} group={group} />}
+          {kind === 'profit' && <ProfitReport dates={dates} groupBy={groupBy} />}
           {kind === 'dead' && <DeadStockReport days={days} />}
           {kind === 'suppliers' && <SuppliersReport dates={dates} />}
         </Column>

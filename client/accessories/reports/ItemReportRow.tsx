@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import { formatNumber } from '../../foundation/format/index.ts'
-import { Facts, ListRow } from '../../foundation/kit/index.ts'
+import { DotSeparated, ListRow } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 
@@ -22,7 +22,7 @@ export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, det
       wrap
       title={name}
       sub={
-        <Facts>
+        <DotSeparated>
           <span className="number">{sku}</span>
           <span>
             {pick('acc.qty')}{' '}
@@ -31,7 +31,7 @@ export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, det
             </span>
           </span>
           {details}
-        </Facts>
+        </DotSeparated>
       }
       right={right}
       onClick={() => navigate(`/accessories/${id}`)}

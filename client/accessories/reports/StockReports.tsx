@@ -3,8 +3,8 @@ import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import {
   CardList,
+  DotSeparated,
   EmptyNote,
-  Facts,
   Figure,
   Figures,
   HelpButton,
@@ -16,7 +16,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FigureOverAmount } from '../ItemLines.tsx'
+import { FigureAndAmount } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
 import { ItemReportRow, LabelledNumber, NumberWithNoun } from './ItemReportRow.tsx'
 
@@ -59,7 +59,7 @@ export function ReorderList() {
               key={line.id}
               item={line}
               right={
-                <FigureOverAmount
+                <FigureAndAmount
                   figure={<LabelledNumber label="acc.r.suggest" n={line.suggest_qty} />}
                   amount={line.last_cost}
                 />
@@ -77,10 +77,10 @@ export function StockValueReport() {
   const { data, error, refetch } = useShopQuery('/api/v1/accessories/reports/valuation')
   if (!data) return <LoadState error={error} retry={refetch} />
   const renderCounts = ({ items, units }: { items: number; units: number }) => (
-    <Facts>
+    <DotSeparated>
       <NumberWithNoun n={items} noun="acc.r.items" />
       <NumberWithNoun n={units} noun="acc.r.units" />
-    </Facts>
+    </DotSeparated>
   )
   return (
     <>
@@ -109,7 +109,7 @@ export function StockValueReport() {
               title={pick(itemKindLabel(kind.category))}
               sub={renderCounts(kind)}
               right={
-                <FigureOverAmount
+                <FigureAndAmount
                   figure={kind.cost !== null && <MoneyAmount value={kind.cost} tone="ink" />}
                   amount={kind.retail}
                 />

@@ -3,8 +3,8 @@ import { useNavigate } from 'react-router'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import {
   CardList,
+  DotSeparated,
   EmptyNote,
-  Facts,
   ListRow,
   LoadState,
   MoneyAmount,
@@ -12,7 +12,7 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FigureOverAmount } from '../ItemLines.tsx'
+import { FigureAndAmount } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
 import { ItemReportRow, LabelledNumber, NumberWithNoun } from './ItemReportRow.tsx'
 
@@ -39,7 +39,7 @@ export function MoversReport({ dates }: Props) {
                 item.days_of_cover !== null && <NumberWithNoun n={item.days_of_cover} noun="acc.daysCover" />
               }
               right={
-                <FigureOverAmount
+                <FigureAndAmount
                   figure={<LabelledNumber label="acc.sold" n={item.sold} />}
                   amount={item.profit}
                 />
@@ -55,7 +55,7 @@ export function MoversReport({ dates }: Props) {
               key={item.id}
               item={item}
               right={
-                <FigureOverAmount figure={<LabelledNumber label="acc.sold" n={item.sold} />} amount={null} />
+                <FigureAndAmount figure={<LabelledNumber label="acc.sold" n={item.sold} />} amount={null} />
               }
             />
           )),
@@ -65,21 +65,21 @@ export function MoversReport({ dates }: Props) {
   )
 }
 
-export function ProfitReport({ dates, group }: Props & { group: 'category' | 'brand' }) {
+export function ProfitReport({ dates, groupBy }: Props & { groupBy: 'category' | 'brand' }) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(
-    `/api/v1/accessories/reports/profit${queryString({ ...dates, group })}`,
+    `/api/v1/accessories/reports/profit${queryString({ ...dates, group: groupBy })}`,
   )
   return (
     <VirtualRows rows={data} error={error} retry={refetch} empty="acc.none" keyOf={({ key }) => key}>
       {({ key, units, revenue, profit }) => (
         <ListRow
-          title={group === 'category' ? pick(itemKindLabel(key)) : key || '—'}
+          title={groupBy === 'category' ? pick(itemKindLabel(key)) : key || '—'}
           sub={
-            <Facts>
+            <DotSeparated>
               <NumberWithNoun n={units} noun="acc.r.units" />
               <LabelledNumber label="report.sales" n={revenue} />
-            </Facts>
+            </DotSeparated>
           }
           right={profit !== null && <MoneyAmount value={profit} tone={profit < 0 ? 'auto' : 'ink'} signed />}
         />
@@ -104,10 +104,10 @@ export function SuppliersReport({ dates }: Props) {
           wrap
           title={party_name ?? '—'}
           sub={
-            <Facts>
+            <DotSeparated>
               <NumberWithNoun n={bills} noun="acc.r.bills" />
               <NumberWithNoun n={units} noun="acc.r.units" />
-            </Facts>
+            </DotSeparated>
           }
           right={amount !== null && <MoneyAmount value={amount} tone="ink" />}
           {...(party_id && { onClick: () => navigate(`/parties/${party_id}`) })}

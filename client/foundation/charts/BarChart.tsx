@@ -44,10 +44,10 @@ export function BarChart<Item extends Bar>({
   const pixelsPerUnit = (hasNegative ? plotHeight / 2 : plotHeight) / maximum
   const ticks = [maximum, hasNegative ? 0 : maximum / 2, hasNegative ? -maximum : 0]
 
-  const gap = data.length > 24 ? Math.min(0.25, 25 / data.length) : data.length > 12 ? 0.6 : 1.2
-  const width = Math.min((100 - gap * (data.length + 1)) / data.length, 14)
-  const firstBarStart = (100 - data.length * width - (data.length - 1) * gap) / 2
-  const barStart = (index: number) => firstBarStart + index * (width + gap)
+  const barGap = data.length > 24 ? Math.min(0.25, 25 / data.length) : data.length > 12 ? 0.6 : 1.2
+  const barWidth = Math.min((100 - barGap * (data.length + 1)) / data.length, 14)
+  const firstBarStart = (100 - data.length * barWidth - (data.length - 1) * barGap) / 2
+  const barStart = (index: number) => firstBarStart + index * (barWidth + barGap)
 
   return (
     <div data-testid={testid} dir="ltr" className={plotClass}>
@@ -56,16 +56,16 @@ export function BarChart<Item extends Bar>({
         height={height}
         ticks={ticks.map((value) => ({ value, y: zeroY - value * pixelsPerUnit }))}
         labels={data.map(({ label }) => label)}
-        labelAreas={data.map((_, i) => ({ centre: barStart(i) + width / 2, width: width + gap }))}
+        labelAreas={data.map((_, i) => ({ centre: barStart(i) + barWidth / 2, width: barWidth + barGap }))}
         valueTexts={data.map(({ value, hint }) => [formatNumber(value), hint].filter(Boolean).join(' · '))}
         onSelect={setSelectedIndex}
         onTap={onTap && ((index) => onTap(data[index]!, index))}
       >
         {selectedIndex !== undefined && (
           <rect
-            x={`${barStart(selectedIndex) - gap / 2}%`}
+            x={`${barStart(selectedIndex) - barGap / 2}%`}
             y={plotTop}
-            width={`${width + gap}%`}
+            width={`${barWidth + barGap}%`}
             height={plotHeight}
             fill="var(--ink)"
             opacity={0.05}
@@ -79,9 +79,9 @@ export function BarChart<Item extends Bar>({
               key={i}
               x={`${barStart(i)}%`}
               y={value < 0 ? zeroY : zeroY - barHeight}
-              width={`${width}%`}
+              width={`${barWidth}%`}
               height={barHeight}
-              rx={Math.min(width / 3, 2.5)}
+              rx={Math.min(barWidth / 3, 2.5)}
               fill={value < 0 ? negativeTone : tone}
               opacity={selectedIndex === undefined || selectedIndex === i ? 1 : 0.5}
             />

@@ -25,7 +25,7 @@ export function OfflineBanner() {
   const isSending = useOutbox((outbox) => outbox.sending)
   const waitingWrites = useVisibleWrites()
   const hasJustQueuedWrite = useHasJustQueuedWrite()
-  const [listOpen, setListOpen] = useState(false)
+  const [isListOpen, setListOpen] = useState(false)
   const { text, tone } = useBannerMessage(waitingWrites, hasJustQueuedWrite)
   useOutboxSending()
 
@@ -53,8 +53,8 @@ export function OfflineBanner() {
           </span>
         </button>
       )}
-      <BottomSheet open={listOpen} onClose={() => setListOpen(false)} title="offline.listTitle">
-        <WaitingList items={waitingWrites} onClose={() => setListOpen(false)} />
+      <BottomSheet open={isListOpen} onClose={() => setListOpen(false)} title="offline.listTitle">
+        <WaitingList entries={waitingWrites} onClose={() => setListOpen(false)} />
       </BottomSheet>
     </div>
   )
@@ -92,8 +92,8 @@ function useBannerMessage(
 function useVisibleWrites(): OutboxItem[] {
   const queue = useOutbox((outbox) => outbox.queue)
   const me = useSession((session) => session.me)
-  return queue.filter((item) => {
-    const { isOwnWrite, worksInShop } = permissionsFor(item, me)
+  return queue.filter((entry) => {
+    const { isOwnWrite, worksInShop } = permissionsFor(entry, me)
     return isOwnWrite || worksInShop
   })
 }

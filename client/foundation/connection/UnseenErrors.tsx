@@ -2,7 +2,7 @@ import { X } from 'lucide-react'
 import { Alert, IconButton } from '../kit/index.ts'
 import { fillIn } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { canWait, type UnseenEntry, useOutbox } from './outbox.ts'
+import { canWaitOnDevice, type UnseenEntry, useOutbox } from './outbox.ts'
 import { useSession } from './session.ts'
 
 /**
@@ -14,9 +14,11 @@ export function UnseenErrors() {
   const userId = useSession(({ me }) => me?.user.id)
   const { entries, remove } = useOutbox()
   // The next user of this device must not see the names and amounts in these messages.
-  const failedEntries = entries.filter((entry) => entry.error && !canWait(entry) && entry.userId === userId)
+  const failedEntries = entries.filter(
+    (entry) => entry.error && !canWaitOnDevice(entry) && entry.userId === userId,
+  )
   if (!failedEntries.length) return null
-  function describe({ label, error, errorUr, refusal }: UnseenEntry) {
+  function describeFailure({ label, error, errorUr, refusal }: UnseenEntry) {
     const reason = (ur && errorUr) || error!
     // Without an answer, the entry may have been saved.
     if (!refusal) return [label, reason].filter(Boolean).join(': ')
@@ -27,7 +29,7 @@ export function UnseenErrors() {
   return (
     <div className="no-print flex items-center">
       <div className="flex-1">
-        <Alert text={{ en: failedEntries.map(describe).join(' ') }} />
+        <Alert text={{ en: failedEntries.map(describeFailure).join(' ') }} />
       </div>
       <IconButton
         icon={<X size={18} />}

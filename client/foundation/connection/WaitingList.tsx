@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { ConfirmDelete } from '../corrections/ConfirmDelete.tsx'
 import { formatDateTime } from '../format/dates.ts'
-import { Button, EmptyNote, Facts, Text } from '../kit/index.ts'
+import { Button, DotSeparated, EmptyNote, Text } from '../kit/index.ts'
 import { announceToScreenReader } from '../text/screenReader.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useOnline } from './online.ts'
@@ -12,15 +12,15 @@ import { permissionsFor, sendOutboxItem } from './sendOutbox.ts'
 import { useSession } from './session.ts'
 
 /** Lists the waiting writes: who made them, why they still wait, and what the user can do. */
-export function WaitingList({ items, onClose }: { items: OutboxItem[]; onClose: () => void }) {
-  if (!items.length) return <EmptyNote text="offline.empty" />
+export function WaitingList({ entries, onClose }: { entries: OutboxItem[]; onClose: () => void }) {
+  if (!entries.length) return <EmptyNote text="offline.empty" />
   return (
     <>
-      {items.every(isSentAutomatically) && <Text text="offline.listHint" tone="muted" />}
+      {entries.every(isSentAutomatically) && <Text text="offline.listHint" tone="muted" />}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: without buttons, the keyboard can only scroll a focusable list */}
       <ul tabIndex={0} className="mt-3 space-y-3">
-        {items.map((item) => (
-          <WaitingCard key={item.id} item={item} onOpen={onClose} />
+        {entries.map((entry) => (
+          <WaitingCard key={entry.id} entry={entry} onOpen={onClose} />
         ))}
       </ul>
     </>
@@ -28,26 +28,26 @@ export function WaitingList({ items, onClose }: { items: OutboxItem[]; onClose: 
 }
 
 /** Whether the app sends a write automatically. False: a user must decide, for example because the server refused the write. */
-const isSentAutomatically = (item: OutboxItem) => {
-  const { isOwnWrite, worksInShop } = permissionsFor(item)
-  return item.error === null && isOwnWrite && worksInShop
+const isSentAutomatically = (entry: OutboxItem) => {
+  const { isOwnWrite, worksInShop } = permissionsFor(entry)
+  return entry.error === null && isOwnWrite && worksInShop
 }
 
-function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void }) {
+function WaitingCard({ entry, onOpen }: { entry: OutboxItem; onOpen: () => void }) {
   const { cls, pick } = useUiLanguage()
   const cache = useQueryClient()
   const navigate = useNavigate()
   const online = useOnline()
   const { sending, remove, requeueAsNew } = useOutbox()
   const [isConfirmingDelete, setConfirmingDelete] = useState(false)
-  const { worksInShop, isOwnWrite, maySend, mayDelete } = permissionsFor(item)
-  const isRefused = item.error !== null
+  const { worksInShop, isOwnWrite, maySend, mayDelete } = permissionsFor(entry)
+  const isRefused = entry.error !== null
   // The server has saved an entry with the same key. Sending this one again would only be refused again.
-  const wasSavedBefore = ['saved_before', 'key_reused'].includes(item.refusal ?? '')
+  const wasSavedBefore = ['saved_before', 'key_reused'].includes(entry.refusal ?? '')
 
   function openSale() {
-    if (item.shopId) useSession.getState().setActiveShop(item.shopId)
-    navigate(`/sale/new?waiting=${item.id}`)
+    if (entry.shopId) useSession.getState().setActiveShop(entry.shopId)
+    navigate(`/sale/new?waiting=${entry.id}`)
     onOpen()
   }
 
@@ -55,21 +55,21 @@ function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void })
     <li className="rounded-card border border-line p-4">
       <p dir="auto" className={`font-bold ${cls('md')}`}>
         {/* The label of a purchase says what the goods have cost, which a salesman sees only of his own purchases. */}
-        {item.kind === 'purchase' && !mayDelete ? pick('counter.addStock') : item.label}
+        {entry.kind === 'purchase' && !mayDelete ? pick('counter.addStock') : entry.label}
       </p>
       <p className="text-sm text-muted">
-        <Facts>
-          <span className="number">{formatDateTime(item.createdAt)}</span>
-          {item.userName}
-        </Facts>
+        <DotSeparated>
+          <span className="number">{formatDateTime(entry.createdAt)}</span>
+          {entry.userName}
+        </DotSeparated>
       </p>
       {isRefused ? (
-        <Text text={{ en: item.error, ur: item.errorUr }} size="sm" tone="payable" className="mt-1" />
+        <Text text={{ en: entry.error, ur: entry.errorUr }} size="sm" tone="payable" className="mt-1" />
       ) : (
         <Text text={waitingReason()} size="sm" tone="muted" className="mt-1" />
       )}
       <div className="mt-3 flex flex-wrap gap-2">
-        {maySend && isRefused && !wasSavedBefore && Boolean(item.form) && (
+        {maySend && isRefused && !wasSavedBefore && Boolean(entry.form) && (
           <Button type="button" size="sm" text="offline.openSale" onClick={openSale} />
         )}
         {maySend && (isRefused || !isOwnWrite) && (
@@ -78,7 +78,7 @@ function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void })
             size="sm"
             text={wasSavedBefore ? 'offline.isAnother' : isRefused ? 'offline.retry' : 'offline.sendNow'}
             loading={sending}
-            onClick={() => sendOutboxItem(cache, wasSavedBefore ? requeueAsNew(item.id) : item.id)}
+            onClick={() => sendOutboxItem(cache, wasSavedBefore ? requeueAsNew(entry.id) : entry.id)}
           />
         )}
         {mayDelete && (
@@ -94,10 +94,10 @@ function WaitingCard({ item, onOpen }: { item: OutboxItem; onOpen: () => void })
       <ConfirmDelete
         open={isConfirmingDelete}
         onClose={() => setConfirmingDelete(false)}
-        name={item.label}
+        name={entry.label}
         hint={isRefused && !wasSavedBefore ? 'offline.deleteAsk' : 'offline.deleteUnanswered'}
         onConfirm={async () => {
-          remove(item.id)
+          remove(entry.id)
           announceToScreenReader('del.done')
         }}
       />

@@ -118,7 +118,7 @@ test('typed anew after a lost answer it may be another entry: the server is told
   lost.close()
   const secondForm = openForm({ queue })
   const error = (await secondForm.save(tea(500))) as AlreadySavedError
-  expect(error.saved.no).toBe('EXP-7')
+  expect(error.savedRecord.no).toBe('EXP-7')
   error.treatAsNew()
   await secondForm.save(tea(500))
   const [first, second, another] = requests.map(keyOf)
@@ -142,7 +142,7 @@ test.each([
   await save('first')
   const error = (await save('anew')) as AlreadySavedError
   expect(requests.map(keyOf)).toEqual(['first', 'first'])
-  expect(recordPagePath(error.path, error.saved)).toBe(page)
+  expect(recordPagePath(error.path, error.savedRecord)).toBe(page)
 })
 
 test.each([
@@ -302,7 +302,11 @@ test('a refused entry that was opened again is on the device as it was corrected
   const names = { kind: 'expense' as const, label: 'Tea', userId: 'bilal', userName: 'Bilal' }
   put({ id: 'refused', ...write, ...names, body: tea(500), error: null })
   setError('refused', 'Refused')
-  const sent = sendEntry({ key: 'refused', end() {} }, { ...write, body: tea(600) }, { waiting: names })
+  const sent = sendEntry(
+    { key: 'refused', end() {} },
+    { ...write, body: tea(600) },
+    { waitingListFields: names },
+  )
   expect(JSON.parse(localStorage.getItem('veltora.outbox')!).queue).toMatchObject([
     { id: 'refused', body: tea(600), error: null },
   ])

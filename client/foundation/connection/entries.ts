@@ -90,7 +90,7 @@ interface SendEntryOptions {
   /** A step that must be finished before the form shows that the entry was saved. */
   afterSave?: (() => Promise<unknown>) | undefined
   /** How the waiting list shows the entry. Without this, the entry can't wait on this device. */
-  waiting?: Pick<OutboxItem, 'kind' | 'label' | 'form'> | undefined
+  waitingListFields?: Pick<OutboxItem, 'kind' | 'label' | 'form'> | undefined
 }
 
 interface WriteInProgress {
@@ -124,7 +124,7 @@ export async function sendEntry<Answer>(
   write: Write,
   { mountedRef = { current: true }, ...options }: SendEntryOptions = {},
 ): Promise<Answer> {
-  const label = options.waiting?.label ?? newRecordLabel(write.method, write.path)
+  const label = options.waitingListFields?.label ?? newRecordLabel(write.method, write.path)
   const contentHash = label && hashContent(write)
   const sameEntry = contentHash ? findSameEntry(contentHash) : undefined
   if (sameEntry && sameEntry.id !== entry.key) entry.isTypedAnew = true
@@ -157,7 +157,7 @@ interface StartOptions extends Omit<SendEntryOptions, 'mountedRef'> {
 function startWrite(
   { key: id, isTypedAnew }: Entry,
   write: Write,
-  { afterSave, waiting, label, contentHash }: StartOptions,
+  { afterSave, waitingListFields, label, contentHash }: StartOptions,
 ): WriteInProgress {
   const { queue, put, remove } = useOutbox.getState()
   const { me } = useSession.getState()
@@ -166,13 +166,13 @@ function startWrite(
   const isFormOpen = () => !isPageClosing && [...waitingForms].some(({ current: isMounted }) => isMounted)
 
   // The entry is already in the waiting list if it was refused, and the user has opened it again or typed it anew.
-  const waitingItem = queue.find((item) => item.id === id)
-  const base = { id, userId: me?.user.id ?? null, contentHash, error: null }
-  const item = waiting &&
+  const waitingItem = queue.find((outboxItem) => outboxItem.id === id)
+  const entryFields = { id, userId: me?.user.id ?? null, contentHash, error: null }
+  const outboxItem = waitingListFields &&
     // The owner's PIN must not be stored on the device.
     !(body as { approval_pin?: string }).approval_pin && {
-      ...base,
-      ...waiting,
+      ...entryFields,
+      ...waitingListFields,
       method: 'POST' as const,
       path,
       body,
@@ -180,7 +180,7 @@ function startWrite(
       userName: me?.user.name,
       isTypedAnew,
     }
-  if (contentHash) put(item ? { ...item, sendingPage: pageId } : (waitingItem ?? base))
+  if (contentHash) put(outboxItem ? { ...outboxItem, sendingPage: pageId } : (waitingItem ?? entryFields))
 
   const serverAnswer = sendAfterEarlierChanges(write, {
     idempotencyKey: id,
@@ -189,7 +189,7 @@ function startWrite(
     madeAt: waitingItem?.createdAt,
   })
 
-  async function finish() {
+  async function handleServerAnswer() {
     try {
       const savedRecord = await serverAnswer
       await afterSave?.()
@@ -199,11 +199,11 @@ function startWrite(
       const isSeen = isFormOpen()
       const isUndecided = isRetryable(error)
       // If the form is closed, the user can't send the entry again. So the outbox does it.
-      if (item && isUndecided && (!isSeen || isUnreachable(error)))
-        return waitInOutbox(isSeen ? { ...item, contentHash: undefined } : item)
+      if (outboxItem && isUndecided && (!isSeen || isUnreachable(error)))
+        return waitInOutbox(isSeen ? { ...outboxItem, contentHash: undefined } : outboxItem)
       if ((waitingItem || !isSeen) && error instanceof ApiError)
         put({
-          ...(item || waitingItem || { ...base, label }),
+          ...(outboxItem || waitingItem || { ...entryFields, label }),
           error: error.messageEn,
           errorUr: error.messageUr,
           refusal: isUndecided ? undefined : error.code,
@@ -216,7 +216,7 @@ function startWrite(
     path,
     serverAnswer,
     waitingForms,
-    answer: finish().finally(() => writesInProgress.delete(id)),
+    answer: handleServerAnswer().finally(() => writesInProgress.delete(id)),
   }
   writesInProgress.set(id, writeInProgress)
   return writeInProgress
@@ -277,13 +277,13 @@ const createAlreadyQueuedError = () =>
 
 /** Thrown if the entry seems to have been saved before. The form then asks the user whether he means a second one. */
 export class AlreadySavedError extends ApiError {
-  readonly saved: SavedRecord
+  readonly savedRecord: SavedRecord
   readonly path: string
   /** Call this after the user has confirmed that he means a second entry. The next try then uses a new key. */
   readonly treatAsNew: () => void
   constructor({ status, code, messageEn, messageUr, details }: ApiError, path: string, entry: Entry) {
     super(status, code, messageEn, messageUr, details)
-    this.saved = (details as SavedRecord | undefined) ?? {}
+    this.savedRecord = (details as SavedRecord | undefined) ?? {}
     this.path = path
     this.treatAsNew = () => {
       entry.key = newUuid()

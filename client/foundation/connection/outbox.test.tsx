@@ -200,7 +200,7 @@ test.each<{
 const showWaitingList = () =>
   render(
     <QueryClientProvider client={cache}>
-      <WaitingList items={outbox().queue} onClose={() => {}} />
+      <WaitingList entries={outbox().queue} onClose={() => {}} />
     </QueryClientProvider>,
     { wrapper: MemoryRouter },
   )
@@ -366,7 +366,7 @@ test('an entry whose page was closed before the answer is sent by another page, 
       page.sendEntry(
         { key, end() {} },
         { method: 'POST', path: '/api/v1/expenses', body: tea(500), shopId: 'shop' },
-        { waiting: { kind: 'expense', label: 'Tea' } },
+        { waitingListFields: { kind: 'expense', label: 'Tea' } },
       )
     return { ...page, ...server, spendOnTea }
   }

@@ -50,7 +50,7 @@ export interface OutboxItem extends UnseenEntry {
 /** Identifies this page until it is closed or reloaded. */
 export const pageId = newUuid()
 
-export const canWait = (entry: object): entry is OutboxItem => 'kind' in entry
+export const canWaitOnDevice = (entry: object): entry is OutboxItem => 'kind' in entry
 
 /** What stays of an entry that needn't be sent any more: enough to recognize it. */
 const toFinishedEntry = ({ id, userId, createdAt, contentHash }: UnseenEntry): UnseenEntry => ({
@@ -121,8 +121,8 @@ const storedList = createPersistentList<UnseenEntry, StoredOutbox>('veltora.outb
     ...gone.map(({ id, goneAt }) => ({ id, at: goneAt, value: null })),
   ],
   write: (entries) => ({
-    queue: entries.flatMap(({ at, value }) => (value && canWait(value) ? { ...value, at } : [])),
-    others: entries.flatMap(({ at, value }) => (value && !canWait(value) ? { ...value, at } : [])),
+    queue: entries.flatMap(({ at, value }) => (value && canWaitOnDevice(value) ? { ...value, at } : [])),
+    others: entries.flatMap(({ at, value }) => (value && !canWaitOnDevice(value) ? { ...value, at } : [])),
     gone: entries.flatMap(({ id, at, value }) => (value ? [] : { id, goneAt: at })),
   }),
 })
@@ -132,24 +132,24 @@ const storedList = createPersistentList<UnseenEntry, StoredOutbox>('veltora.outb
  * is sent before that.
  */
 export const outboxRestored = withTimeout(10, storedList.restored).then(() => {
-  takeOverFromClosedPages(0)
+  queueEntriesOfClosedPages(0)
   for (const entry of storedList.values())
-    if (!canWait(entry) && !entry.error && !isRecent(entry)) storedList.change(entry.id, () => null)
+    if (!canWaitOnDevice(entry) && !entry.error && !isRecent(entry)) storedList.change(entry.id, () => null)
 })
 
 /**
  * Moves entries to the waiting list whose page was closed before the answer came. Another tab may still be sending an entry, so
  * it must have this age.
  */
-export function takeOverFromClosedPages(minAgeMs: number) {
-  for (const { id, createdAt, sendingPage } of storedList.values().filter(canWait))
+export function queueEntriesOfClosedPages(minAgeMs: number) {
+  for (const { id, createdAt, sendingPage } of storedList.values().filter(canWaitOnDevice))
     if (sendingPage && sendingPage !== pageId && Math.abs(Date.now() - Date.parse(createdAt)) >= minAgeMs)
       useOutbox.getState().setError(id, null)
 }
 
 const readEntries = () => {
   const entries = storedList.values()
-  return { entries, queue: entries.filter(canWait).filter(({ sendingPage }) => !sendingPage) }
+  return { entries, queue: entries.filter(canWaitOnDevice).filter(({ sendingPage }) => !sendingPage) }
 }
 
 let lastQueuedId: string | undefined
@@ -166,7 +166,7 @@ export const useOutbox = create<Outbox>()((set) => ({
     const createdAt = existingEntry?.createdAt ?? now.toISOString()
     const isStored = storedList.change(entry.id, () => ({ ...entry, createdAt }))
     if (!isStored) storedList.change(entry.id, () => existingEntry)
-    else if (canWait(entry) && !entry.sendingPage && !entry.error) {
+    else if (canWaitOnDevice(entry) && !entry.sendingPage && !entry.error) {
       lastQueuedId = entry.id
       set({ lastQueuedAt: now.getTime() })
     }
@@ -203,8 +203,8 @@ export const isQueued = (result: unknown): result is QueuedWrite =>
   typeof result === 'object' && result !== null && 'queued' in result && result.queued === true
 
 /** Moves an entry to the waiting list. */
-export async function waitInOutbox(item: New<OutboxItem>): Promise<QueuedWrite> {
-  if (!useOutbox.getState().put(item))
+export async function waitInOutbox(entry: New<OutboxItem>): Promise<QueuedWrite> {
+  if (!useOutbox.getState().put(entry))
     throw new ApiError(
       0,
       'no_room',
@@ -212,5 +212,5 @@ export async function waitInOutbox(item: New<OutboxItem>): Promise<QueuedWrite> 
       'محفوظ نہیں ہوا: انٹرنیٹ نہیں ہے اور اس موبائل میں جگہ بھی نہیں بچی۔ انٹرنیٹ آنے پر دوبارہ کوشش کریں۔',
     )
   await waitForDisk()
-  return { queued: true, id: item.id }
+  return { queued: true, id: entry.id }
 }

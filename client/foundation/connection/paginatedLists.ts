@@ -47,12 +47,12 @@ export function usePaginatedList<Path extends string>(
       ...(isSearch && { gcTime: 60_000, meta: { isTransient: true } }),
     })
   const rows = useMemo(() => data?.pages.flat() as RowOf<AnswerAt<'GET', Path>>[] | undefined, [data])
-  const more: NextPage | undefined =
+  const nextPage: NextPage | undefined =
     hasNextPage && !isPlaceholderData
       ? // After an error, load the whole list again, because its last row may have been deleted.
         { load: error ? refetch : fetchNextPage, isBusy: fetchStatus !== 'idle', error }
       : undefined
-  return { rows, error, retry: refetch, more, isSettled: !isPlaceholderData }
+  return { rows, error, retry: refetch, nextPage, isUpToDate: !isPlaceholderData }
 }
 
 const idOf = (row: AnyRow) => ('id' in row ? row.id : row.entry_id)

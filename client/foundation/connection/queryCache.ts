@@ -182,7 +182,7 @@ queryCache.getQueryCache().subscribe((event) => {
     event.type === 'removed' || (event.type === 'updated' && event.action.type === 'success')
   if (!hasCacheChanged || isTransient(event.query) || saveTimer) return
   // Save less often while lists are loaded for offline use: saving after each list would make a cheap phone stutter.
-  const delay = event.query.meta?.ahead ? 5_000 : 500
+  const delay = event.query.meta?.isForOfflineUse ? 5_000 : 500
   saveTimer = setTimeout(() => {
     saveTimer = undefined
     cachePersister.save()

@@ -102,7 +102,7 @@ export async function rawRequest<Answer>(
   // Read the body inside `sendOnce`, which also handles a connection that breaks during the answer. An answer that isn't JSON, such
   // as the login page of a Wi-Fi, doesn't come from the server, so it counts as a broken connection, too.
   const readAnswer = async (response: Response) => {
-    const text = await (idleTimeout ? idleTimeout.textOf(response) : response.text())
+    const text = await (idleTimeout ? idleTimeout.readText(response) : response.text())
     return (text ? JSON.parse(text) : undefined) as Answer
   }
   return sendOnce(path, request, readAnswer, { ...options, idleSignal: idleTimeout?.signal }).finally(
@@ -142,7 +142,7 @@ export function createIdleTimeout(timeoutMs = maxIdleMs) {
   return {
     signal: controller.signal,
     end: stopTimers,
-    async textOf(response: Response) {
+    async readText(response: Response) {
       const reader = response.body?.getReader()
       if (!reader) return response.text()
       const decoder = new TextDecoder()

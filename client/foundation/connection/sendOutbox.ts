@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query'
 import { isManagerRole } from '../../../contract/users/roles.ts'
 import { isRetryable } from './entries.ts'
 import { readFromLocalStorage, removeFromLocalStorage, writeToLocalStorage } from './localStorage.ts'
-import { type OutboxItem, outboxRestored, takeOverFromClosedPages, useOutbox } from './outbox.ts'
+import { type OutboxItem, outboxRestored, queueEntriesOfClosedPages, useOutbox } from './outbox.ts'
 import { refetchQueries } from './queryCache.ts'
 import { ApiError, sendUntypedRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -30,16 +30,16 @@ function startFlush(cache: QueryClient, chosenId?: string) {
 
 async function sendQueuedWrites(cache: QueryClient, chosenId?: string) {
   await outboxRestored
-  takeOverFromClosedPages(30_000)
+  queueEntriesOfClosedPages(30_000)
   const { queue, setSending } = useOutbox.getState()
-  const ids = queue.filter((item) => canSend(item, chosenId)).map(({ id }) => id)
+  const ids = queue.filter((entry) => canSend(entry, chosenId)).map(({ id }) => id)
   if (!ids.length) return
   setSending(true)
   try {
     await runInOneTab(() => sendInOrder(ids, chosenId))
     const { queue: remainingQueue } = useOutbox.getState()
     // Load the lists again if a write has left the outbox, even if it was another tab that has sent it.
-    if (ids.some((id) => !remainingQueue.some((item) => item.id === id))) void refetchQueries({}, cache)
+    if (ids.some((id) => !remainingQueue.some((entry) => entry.id === id))) void refetchQueries({}, cache)
   } finally {
     setSending(false)
   }
@@ -56,9 +56,9 @@ export function permissionsFor({ shopId, userId }: OutboxItem, me = useSession.g
   return { worksInShop, isOwnWrite, maySend, mayDelete: isOwnWrite || maySend }
 }
 
-function canSend(item: OutboxItem, chosenId?: string) {
-  const { worksInShop, isOwnWrite, maySend } = permissionsFor(item)
-  return item.error === null && (item.id === chosenId ? maySend : worksInShop && isOwnWrite)
+function canSend(entry: OutboxItem, chosenId?: string) {
+  const { worksInShop, isOwnWrite, maySend } = permissionsFor(entry)
+  return entry.error === null && (entry.id === chosenId ? maySend : worksInShop && isOwnWrite)
 }
 
 /** Sends these writes one after the other. Stops at the first one that gets no answer. */
@@ -66,17 +66,17 @@ async function sendInOrder(ids: string[], chosenId?: string) {
   const { remove, setError } = useOutbox.getState()
   for (const id of ids) {
     // Read each write again before sending it: the user may have deleted it or signed out since.
-    const item = useOutbox.getState().queue.find((candidate) => candidate.id === id)
-    if (!item || !canSend(item, chosenId)) continue
+    const entry = useOutbox.getState().queue.find((candidate) => candidate.id === id)
+    if (!entry || !canSend(entry, chosenId)) continue
     try {
-      await sendUntypedRequest(item.method, item.path, item.body, {
-        shopId: item.shopId,
-        idempotencyKey: item.id,
-        isTypedAnew: item.isTypedAnew,
-        madeAt: item.createdAt,
+      await sendUntypedRequest(entry.method, entry.path, entry.body, {
+        shopId: entry.shopId,
+        idempotencyKey: entry.id,
+        isTypedAnew: entry.isTypedAnew,
+        madeAt: entry.createdAt,
         skipRefresh: true,
       })
-      remove(id, item.contentHash === undefined)
+      remove(id, entry.contentHash === undefined)
     } catch (error) {
       if (isRetryable(error)) break
       if (error instanceof ApiError)

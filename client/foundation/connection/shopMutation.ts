@@ -74,7 +74,7 @@ export function useShopMutation<Variables, Answer>(
       return sendEntry<Answer | QueuedWrite>(options.entry ?? getEntry(path, hashIfChange(write)), write, {
         mountedRef,
         afterSave,
-        waiting: queue && { ...queue, label: queue.label(variables) },
+        waitingListFields: queue && { ...queue, label: queue.label(variables) },
       })
     },
   })

@@ -4,7 +4,7 @@ import type { ChangePreview } from '../../../contract/corrections.ts'
 import { translateAccountName } from '../../../contract/ledger/account-names.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { formatDate, formatWhole, withCurrency } from '../format/index.ts'
-import { ErrorNote, Facts, KeyValueRow, LoadingRows, MoneyAmount, Text } from '../kit/index.ts'
+import { DotSeparated, ErrorNote, KeyValueRow, LoadingRows, MoneyAmount, Text } from '../kit/index.ts'
 import { builtInAccountName } from '../text/builtInAccount.ts'
 import { fillIn, type TextValue, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -92,11 +92,11 @@ function OriginalBill({ preview: { original = {}, undo, devices = [] } }: { prev
     <div data-testid="pv-original" className="space-y-2 rounded-card border border-line bg-surface px-4 py-3">
       <p className="text-muted">
         {pick('ret.pv.original')}{' '}
-        <Facts>
+        <DotSeparated>
           <span className="number font-semibold text-ink">{original.bill_no}</span>
           {original.bill_date && <span className="number">{formatDate(original.bill_date)}</span>}
           {original.party_name}
-        </Facts>
+        </DotSeparated>
       </p>
       {original.items?.map(({ label, imei, sold_for, cost }, i) => (
         <BillLine key={i} label={label} imei={imei} price={sold_for}>

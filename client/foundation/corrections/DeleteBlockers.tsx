@@ -12,7 +12,7 @@ interface Props {
   kind: VoidableKind
   id?: string
   /** Shows what prevents an edit instead of a delete. */
-  toEdit?: boolean
+  isForEdit?: boolean
   /** Called before another screen opens, to close the sheet. */
   onGo?: () => void
 }
@@ -21,7 +21,7 @@ interface Props {
 const permanentBlockers: DeleteBlocker['code'][] = ['went_out_and_back', 'lab_charge_booked']
 
 /** Lists the blockers that the user must remove before he can delete or edit a record. */
-export function DeleteBlockers({ kind, id, toEdit: isForEdit = false, onGo }: Props) {
+export function DeleteBlockers({ kind, id, isForEdit = false, onGo }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const navigate = useNavigate()
   const { data: deleteCheck } = useUncachedQuery({

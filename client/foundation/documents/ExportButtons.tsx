@@ -81,8 +81,8 @@ export function ExportButtons({
               <ExportChoice
                 key={format}
                 {...choiceProps}
-                busy={share.runningTag === format}
-                disabled={share.runningTag !== null}
+                busy={share.runningAction === format}
+                disabled={share.runningAction !== null}
                 onClick={() => exportAs(format)}
               />
             ))}
@@ -92,7 +92,7 @@ export function ExportButtons({
               tone="bg-ground text-ink"
               title="common.print"
               hint="docShare.printHint"
-              disabled={share.runningTag !== null}
+              disabled={share.runningAction !== null}
               onClick={print}
             />
           )}

@@ -26,9 +26,9 @@ export function SharePdfPanel({ path, name, title, picker: showsLanguageChoice =
           variant="secondary"
           size="md"
           className="flex-1 basis-0"
-          text={share.runningTag === 'download' ? 'docShare.making' : 'docShare.downloadPdf'}
+          text={share.runningAction === 'download' ? 'docShare.making' : 'docShare.downloadPdf'}
           icon={<Download size={20} className="shrink-0" />}
-          disabled={Boolean(share.runningTag)}
+          disabled={Boolean(share.runningAction)}
           onClick={() => share.run('download', 'download', createPdf, () => printDocument(path))}
         />
         <Button
@@ -36,9 +36,9 @@ export function SharePdfPanel({ path, name, title, picker: showsLanguageChoice =
           variant="secondary"
           size="md"
           className="flex-1 basis-0 border-emerald"
-          text={share.runningTag === 'share' ? 'docShare.making' : 'docShare.sharePdf'}
+          text={share.runningAction === 'share' ? 'docShare.making' : 'docShare.sharePdf'}
           icon={<Share2 size={20} className="shrink-0" />}
-          disabled={Boolean(share.runningTag)}
+          disabled={Boolean(share.runningAction)}
           onClick={() => share.run('share', 'share', createPdf)}
         />
       </div>

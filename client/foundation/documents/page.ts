@@ -9,7 +9,7 @@ const maxIdleMs = 60_000
 
 /** Loads a printable page and embeds its fonts, so that nothing has to be loaded later. */
 export async function readPage(path: FilePath): Promise<Document> {
-  const { signal, textOf: readText, end: stopTimer } = createIdleTimeout(maxIdleMs)
+  const { signal, readText, end: stopTimer } = createIdleTimeout(maxIdleMs)
   const text = await fetchDocument(path, signal).then(readText).finally(stopTimer)
   const page = new DOMParser().parseFromString(text, 'text/html')
   await inlineWebFonts(page)

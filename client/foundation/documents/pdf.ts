@@ -48,7 +48,7 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
   })
 
   // A receipt is one long page, so the head of a table is never repeated.
-  const layout = { picture, rows: isReceipt ? [] : rows, isPaged: hasFixedSheets }
+  const layout = { picture, rows: isReceipt ? [] : rows, hasFixedSheets }
   for await (const { top, height, type, image } of cutIntoStrips(
     layout,
     paper.height * pixelsPerMillimetre,

@@ -7,15 +7,15 @@ import { type DocumentFile, saveDocumentFile, shareDocumentFile } from './files.
 type Outcome = 'documents' | 'downloads' | 'savedInstead'
 
 interface DocumentShare {
-  /** The `tag` with which the running action was started. `null`: no action is running. */
-  runningTag: string | null
+  /** The `action` with which the running action was started. `null`: no action is running. */
+  runningAction: string | null
   error: unknown
   outcome: Outcome | null
   /** A finished file that waits for another tap, because browsers share files only right after a tap. */
   readyFile: DocumentFile | null
   /** Creates a file, and then saves or shares it. In the Android app, `fallback` runs if the file can't be saved. */
   run(
-    tag: string,
+    action: string,
     mode: 'download' | 'share',
     createFile: () => Promise<DocumentFile>,
     fallback?: () => Promise<unknown>,
@@ -28,7 +28,7 @@ interface DocumentShare {
 
 /** The state of a group of download and share buttons, and the result of the last action. */
 export function useDocumentShare(title: string): DocumentShare {
-  const [runningTag, setRunningTag] = useState<string | null>(null)
+  const [runningAction, setRunningAction] = useState<string | null>(null)
   const [error, setError] = useState<unknown>(null)
   const [outcome, setOutcome] = useState<Outcome | null>(null)
   const [readyFile, setReadyFile] = useState<DocumentFile | null>(null)
@@ -65,21 +65,21 @@ export function useDocumentShare(title: string): DocumentShare {
     }
   }
 
-  const run: DocumentShare['run'] = async (tag, mode, createFile, fallback) => {
+  const run: DocumentShare['run'] = async (action, mode, createFile, fallback) => {
     reset()
-    setRunningTag(tag)
+    setRunningAction(action)
     try {
       const file = await createFile()
       await (mode === 'share' ? share(file) : save(file, fallback))
     } catch (failure) {
       setError(failure)
     } finally {
-      setRunningTag(null)
+      setRunningAction(null)
     }
   }
 
   return {
-    runningTag,
+    runningAction,
     error,
     outcome,
     readyFile,

@@ -11,7 +11,7 @@ export interface PageLayout {
     staysWhole?: boolean
   }[]
   /** The page already consists of whole sheets, and is cut exactly between them. */
-  isPaged?: boolean
+  hasFixedSheets?: boolean
 }
 
 /** The number of pixels per CSS pixel: sharp on paper, and still small enough to send. */
@@ -27,10 +27,7 @@ const minWhiteBrightness = 235
  * Cuts a page into strips of at most this height, without cutting through a line of text. If a table continues in the next strip,
  * its head is repeated.
  */
-export async function* cutIntoStrips(
-  { picture, rows, isPaged: hasFixedSheets }: PageLayout,
-  fullHeight: number,
-) {
+export async function* cutIntoStrips({ picture, rows, hasFixedSheets }: PageLayout, fullHeight: number) {
   const canvas = document.createElement('canvas')
   const context = canvas.getContext('2d', { willReadFrequently: true })!
   // Use greyscale for long documents. In colour, each page takes over half a megabyte, and the file would be too large to send.

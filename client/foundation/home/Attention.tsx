@@ -50,7 +50,7 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
             key={name}
             to={to}
             icon={icon}
-            n={count}
+            count={count}
             // `pendingCheck` counts both phones with a pending ID check and phones that may be stolen. `counter.checkOpen` names
             // both.
             text={name === 'pendingCheck' ? 'counter.checkOpen' : `counter.${name}`}
@@ -65,12 +65,12 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
 interface RowProps {
   to: string
   icon: LucideIcon
-  n: number
+  count: number
   text: TextKey
   help: HelpTerm
 }
 
-function AttentionRow({ to, icon: Icon, n: count, text, help }: RowProps) {
+function AttentionRow({ to, icon: Icon, count, text, help }: RowProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <CardWithHelp tinted className={`flex min-h-14 items-center gap-2 px-3 py-2 ${tints.gold}`}>

@@ -3,20 +3,20 @@ import { DirChevron, HelpButton, Text, tints } from '../kit/index.ts'
 import type { AppearanceSettings } from '../look/appearance.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { CardWithHelp, wholeCardLinkClass } from './CardWithHelp.tsx'
-import { type GlanceItem, glanceFigure } from './glance.ts'
+import { glanceFigure, type KeyFigure } from './glance.ts'
 
 /** Shows the figures in the layout that is chosen on this device. */
 export function GlanceBlock({
-  items,
+  keyFigures,
   layout,
 }: {
-  items: GlanceItem[]
+  keyFigures: KeyFigure[]
   layout: AppearanceSettings['dashboardLayout']
 }) {
   const layoutName = Object.hasOwn(layouts, layout) ? layout : 'classic'
   return (
     <div data-testid="glance" data-layout={layoutName}>
-      {layouts[layoutName](items)}
+      {layouts[layoutName](keyFigures)}
     </div>
   )
 }
@@ -28,121 +28,124 @@ const gridClass = 'grid two-across gap-2.5 *:odd:last:col-span-full'
 const alignedRowsClass = 'row-span-3 grid grid-cols-1 grid-rows-subgrid'
 
 const layouts = {
-  classic: (items) => (
+  classic: (keyFigures) => (
     <div className={`${gridClass} wide:grid-cols-4`}>
-      {items.map((item) => (
-        <GlanceCard key={item.id} item={item} />
+      {keyFigures.map((keyFigure) => (
+        <GlanceCard key={keyFigure.id} keyFigure={keyFigure} />
       ))}
     </div>
   ),
-  tiles: (items) => (
+  tiles: (keyFigures) => (
     <div className={`${gridClass} wide:grid-cols-4`}>
-      {items.map((item) => (
-        <GlanceTile key={item.id} item={item} />
+      {keyFigures.map((keyFigure) => (
+        <GlanceTile key={keyFigure.id} keyFigure={keyFigure} />
       ))}
     </div>
   ),
-  simple: (items) => (
+  simple: (keyFigures) => (
     <div className="card overflow-hidden">
       <div className="-mb-px grid wide:grid-cols-2 wide:*:odd:last:col-span-full">
-        {items.map((item) => (
-          <GlanceRow key={item.id} item={item} />
+        {keyFigures.map((keyFigure) => (
+          <GlanceRow key={keyFigure.id} keyFigure={keyFigure} />
         ))}
       </div>
     </div>
   ),
-  bold: (items) => {
-    const isHero = ({ id }: GlanceItem) => ['sales', 'profit', 'inHand'].includes(id)
+  bold: (keyFigures) => {
+    const isMainFigure = ({ id }: KeyFigure) => ['sales', 'profit', 'inHand'].includes(id)
     return (
       <div className="space-y-2.5">
-        <HeroCards items={items.filter(isHero)} />
+        <MainFigureCards keyFigures={keyFigures.filter(isMainFigure)} />
         <div className="grid two-across gap-2.5 wide:grid-cols-5">
-          {items.map((item) => !isHero(item) && <GlanceCard key={item.id} item={item} />)}
+          {keyFigures.map(
+            (keyFigure) =>
+              !isMainFigure(keyFigure) && <GlanceCard key={keyFigure.id} keyFigure={keyFigure} />,
+          )}
         </div>
       </div>
     )
   },
-} satisfies Record<AppearanceSettings['dashboardLayout'], (items: GlanceItem[]) => unknown>
+} satisfies Record<AppearanceSettings['dashboardLayout'], (keyFigures: KeyFigure[]) => unknown>
 
-type Props = { item: GlanceItem }
+type Props = { keyFigure: KeyFigure }
 
-const GlanceCard = ({ item }: Props) => (
-  <CardWithHelp testid={`glance-${item.id}`} className={`card gap-1.5 p-3 ${alignedRowsClass}`}>
+const GlanceCard = ({ keyFigure }: Props) => (
+  <CardWithHelp testid={`glance-${keyFigure.id}`} className={`card gap-1.5 p-3 ${alignedRowsClass}`}>
     <div className="flex items-center gap-2">
-      <span className={`grid size-8 shrink-0 place-items-center rounded-control ${tints[item.tone]}`}>
-        <item.icon size={17} />
+      <span className={`grid size-8 shrink-0 place-items-center rounded-control ${tints[keyFigure.tone]}`}>
+        <keyFigure.icon size={17} />
       </span>
-      <GlanceLabel item={item} className="text-muted" />
+      <GlanceLabel keyFigure={keyFigure} className="text-muted" />
     </div>
-    <GlanceFigure item={item} className="text-2xl" />
-    <GlanceNote item={item} className="text-muted" />
+    <GlanceFigure keyFigure={keyFigure} className="text-2xl" />
+    <GlanceNote keyFigure={keyFigure} className="text-muted" />
   </CardWithHelp>
 )
 
-const GlanceTile = ({ item }: Props) => (
+const GlanceTile = ({ keyFigure }: Props) => (
   <CardWithHelp
-    testid={`glance-${item.id}`}
+    testid={`glance-${keyFigure.id}`}
     tinted
-    className={`gap-2 p-3.5 ${alignedRowsClass} ${tints[item.tone]}`}
+    className={`gap-2 p-3.5 ${alignedRowsClass} ${tints[keyFigure.tone]}`}
   >
     <div className="flex items-center gap-2">
-      <item.icon size={20} className="shrink-0" />
-      <GlanceLabel item={item} />
+      <keyFigure.icon size={20} className="shrink-0" />
+      <GlanceLabel keyFigure={keyFigure} />
     </div>
-    <GlanceFigure item={item} className="text-3xl" />
-    <GlanceNote item={item} />
+    <GlanceFigure keyFigure={keyFigure} className="text-3xl" />
+    <GlanceNote keyFigure={keyFigure} />
   </CardWithHelp>
 )
 
-const GlanceRow = ({ item }: Props) => (
+const GlanceRow = ({ keyFigure }: Props) => (
   <CardWithHelp
-    testid={`glance-${item.id}`}
+    testid={`glance-${keyFigure.id}`}
     className="flex min-h-16 items-center gap-3 border-b border-line px-4 py-2"
   >
-    <span className={`grid size-9 shrink-0 place-items-center rounded-control ${tints[item.tone]}`}>
-      <item.icon size={18} />
+    <span className={`grid size-9 shrink-0 place-items-center rounded-control ${tints[keyFigure.tone]}`}>
+      <keyFigure.icon size={18} />
     </span>
     <div className="min-w-0 flex-1">
-      <GlanceLabel item={item} />
-      {item.note && <GlanceNote item={item} className="text-muted" />}
+      <GlanceLabel keyFigure={keyFigure} />
+      {keyFigure.note && <GlanceNote keyFigure={keyFigure} className="text-muted" />}
     </div>
     <span
-      className={`number text-lg font-extrabold whitespace-nowrap ${item.negative ? 'text-payable' : ''}`}
+      className={`number text-lg font-extrabold whitespace-nowrap ${keyFigure.negative ? 'text-payable' : ''}`}
     >
-      {glanceFigure(item)}
+      {glanceFigure(keyFigure)}
     </span>
     <DirChevron className="text-muted" />
   </CardWithHelp>
 )
 
-function HeroCards({ items: [heroItem, ...otherItems] }: { items: GlanceItem[] }) {
+function MainFigureCards({ keyFigures: [largestFigure, ...otherFigures] }: { keyFigures: KeyFigure[] }) {
   const { pick, cls } = useUiLanguage()
-  if (!heroItem) return null
+  if (!largestFigure) return null
   return (
     <div className="space-y-2 rounded-card bg-night p-2 text-white [--payable:#fecaca]">
-      <CardWithHelp testid={`glance-${heroItem.id}`} tinted className="space-y-1 p-2.5">
+      <CardWithHelp testid={`glance-${largestFigure.id}`} tinted className="space-y-1 p-2.5">
         <div className="flex items-center gap-2">
-          <heroItem.icon size={20} />
-          <GlanceLabel item={heroItem} />
+          <largestFigure.icon size={20} />
+          <GlanceLabel keyFigure={largestFigure} />
         </div>
-        <GlanceFigure item={heroItem} className="text-5xl" />
-        <GlanceNote item={heroItem} />
+        <GlanceFigure keyFigure={largestFigure} className="text-5xl" />
+        <GlanceNote keyFigure={largestFigure} />
       </CardWithHelp>
       <div className={gridClass}>
-        {otherItems.map((item) => (
+        {otherFigures.map((keyFigure) => (
           <CardWithHelp
-            key={item.id}
-            testid={`glance-${item.id}`}
+            key={keyFigure.id}
+            testid={`glance-${keyFigure.id}`}
             tinted
             className="space-y-1 bg-white/10 p-3"
           >
-            <GlanceLabel item={item} />
-            <GlanceFigure item={item} className="text-2xl" />
+            <GlanceLabel keyFigure={keyFigure} />
+            <GlanceFigure keyFigure={keyFigure} className="text-2xl" />
           </CardWithHelp>
         ))}
       </div>
       <Link
-        to={heroItem.to}
+        to={largestFigure.to}
         className={`flex min-h-11 items-center justify-center gap-1 rounded-control font-semibold hover:shade ${cls('sm')}`}
       >
         {pick('home.seeAll')}
@@ -154,21 +157,21 @@ function HeroCards({ items: [heroItem, ...otherItems] }: { items: GlanceItem[] }
 
 type PartProps = Props & { className?: string }
 
-const GlanceLabel = ({ item, className = '' }: PartProps) => (
+const GlanceLabel = ({ keyFigure, className = '' }: PartProps) => (
   <div className={`flex min-w-0 items-center ${className}`}>
-    <Link to={item.to} className={`min-w-0 ${wholeCardLinkClass}`}>
-      <Text text={item.label} size="sm" tone="inherit" bold />
+    <Link to={keyFigure.to} className={`min-w-0 ${wholeCardLinkClass}`}>
+      <Text text={keyFigure.label} size="sm" tone="inherit" bold />
     </Link>
-    <HelpButton term={item.help} size="sm" />
+    <HelpButton term={keyFigure.help} size="sm" />
   </div>
 )
 
 /** Shows a figure in one line. A very large amount gets a smaller font, so that it fits on a narrow phone. */
-function GlanceFigure({ item, className }: PartProps) {
-  const text = glanceFigure(item)
+function GlanceFigure({ keyFigure, className }: PartProps) {
+  const text = glanceFigure(keyFigure)
   return (
     <div
-      className={`@container pointer-events-none font-extrabold ${item.negative ? 'text-payable' : ''} ${className}`}
+      className={`@container pointer-events-none font-extrabold ${keyFigure.negative ? 'text-payable' : ''} ${className}`}
     >
       <span className="number whitespace-nowrap" style={{ fontSize: `min(1em, ${160 / text.length}cqw)` }}>
         {text}
@@ -177,7 +180,7 @@ function GlanceFigure({ item, className }: PartProps) {
   )
 }
 
-function GlanceNote({ item, className = '' }: PartProps) {
+function GlanceNote({ keyFigure, className = '' }: PartProps) {
   const { ur } = useUiLanguage()
-  return <div className={`text-xs ${ur ? 'urdu leading-[1.9]' : ''} ${className}`}>{item.note}</div>
+  return <div className={`text-xs ${ur ? 'urdu leading-[1.9]' : ''} ${className}`}>{keyFigure.note}</div>
 }

@@ -50,7 +50,7 @@ function ShopHome() {
   const screens = useMainScreens()
   const [chosenRange, setChosenRange] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
   const range = mayManage ? chosenRange : rangeOfPreset('today')
-  const { items: glanceItems, failed: failedRequest } = useGlance(range)
+  const { items: keyFigures, failed: failedRequest } = useGlance(range)
   const { data: dashboard } = useDashboardQuery()
   const { data: aiStatus } = useAiStatusQuery()
   const auditPath = `/audit?${auditPeriodParams(range)}`
@@ -91,7 +91,7 @@ function ShopHome() {
           to={mayManage ? auditPath : dayReportPath(range)}
         />
         {mayManage && <PeriodPicker size="sm" value={range} onChange={setChosenRange} />}
-        <GlanceBlock items={glanceItems} layout={layout} />
+        <GlanceBlock keyFigures={keyFigures} layout={layout} />
         {failedRequest && <LoadState error={failedRequest.error} retry={failedRequest.refetch} />}
         <OwnerRequests />
         {dashboard?.sales_7d && <HomeCharts figures={dashboard} range={range} />}

@@ -26,7 +26,7 @@ import { fillIn } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
 /** One of the figures at the top of the home screen. A tap opens the page at `to`. */
-export interface GlanceItem {
+export interface KeyFigure {
   id: string
   to: string
   help: HelpTerm
@@ -42,7 +42,7 @@ export interface GlanceItem {
 }
 
 /** Formats a figure. Shows "—" while it is loading, so that nobody reads it as zero. */
-export const glanceFigure = ({ figure, negative, isCount }: GlanceItem) =>
+export const glanceFigure = ({ figure, negative, isCount }: KeyFigure) =>
   figure == null ? '—' : withSign(Boolean(negative), isCount ? `${figure}` : formatWhole(figure))
 
 export const dayReportPath = (range: DateRange) => withPeriod('/hisaab', range)
@@ -94,7 +94,7 @@ export function useGlance(range: DateRange) {
   const signedFigure = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })
   const isLoss = (dayReport?.profit ?? 0) < 0
   const stockValue = stockWorth(dashboard)
-  const items: (GlanceItem | false)[] = [
+  const items: (KeyFigure | false)[] = [
     {
       id: 'sales',
       label: 'home.sales',

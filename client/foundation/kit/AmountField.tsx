@@ -13,7 +13,7 @@ interface Props extends FieldProps {
   /** Allows negative numbers. Adds a button that changes the sign, because a phone's numeric keyboard may have no minus. */
   signed?: boolean
   /** Shows no thousands separators, for example for a year. */
-  plain?: boolean
+  hidesSeparators?: boolean
   /** The default value. It returns if the user leaves the field empty. */
   fallbackValue?: string | undefined
   /** The highest value. A higher number gets an error, and is lowered when the user leaves the field. */
@@ -31,7 +31,7 @@ export function NumberField({
   onChange,
   decimals = 2,
   signed: allowsNegative = false,
-  plain: hidesSeparators = false,
+  hidesSeparators = false,
   fallbackValue = '',
   maxValue = Infinity,
   invalidMessage = decimals ? 'field.badNumber' : 'field.notWhole',
@@ -62,7 +62,7 @@ export function NumberField({
       {...rest}
       blocksSubmit={isUnreadable || Boolean(rest.blocksSubmit)}
       error={isUnreadable && !typingState.isTyping ? invalidMessage : (tooLargeError ?? error)}
-      readAs={isReadDifferently ? formattedNumber : undefined}
+      interpretedText={isReadDifferently ? formattedNumber : undefined}
       className={`number ${className}`}
       value={typingState.text ?? formattedNumber}
       onChange={({ target }) => {

@@ -32,7 +32,7 @@ interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   loading?: boolean
   icon?: ReactNode
   /** The label or `data-part` of the field that prevents this action. The button is grey, and a tap moves to that field. */
-  missing?: string | undefined
+  missingField?: string | undefined
 }
 
 /** The button for forms and sheets. In a form it submits, unless `type="button"` is set. */
@@ -44,7 +44,7 @@ export function Button({
   loading = false,
   icon,
   disabled,
-  missing: missingField,
+  missingField,
   className = '',
   onClick,
   ...rest
@@ -191,7 +191,7 @@ interface SquareProps {
   /** Smaller, and without the caption. */
   compact?: boolean
   /** For a button that switches a setting on and off: whether the setting is on. */
-  pressed?: boolean
+  isSwitchedOn?: boolean
   disabled?: boolean
   testid?: string
 }
@@ -204,7 +204,7 @@ export function SquareButton({
   onClick,
   tone = '',
   compact = false,
-  pressed: isSwitchedOn,
+  isSwitchedOn,
   disabled,
   testid,
 }: SquareProps) {
@@ -234,7 +234,7 @@ export function SquareButton({
 export const accessibleName = (action: string, caption: string) =>
   ` ${action} `.toLowerCase().includes(` ${caption} `.toLowerCase()) ? action : `${action} · ${caption}`
 
-interface IconProps extends Omit<SquareProps, 'text' | 'compact' | 'pressed'> {
+interface IconProps extends Omit<SquareProps, 'text' | 'compact' | 'isSwitchedOn'> {
   label: TextValue
 }
 

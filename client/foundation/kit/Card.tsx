@@ -40,11 +40,11 @@ interface CardProps extends Props {
    */
   right?: ReactNode
   /** Set if the page has several such cards. Screen readers then read each button together with the title of its card. */
-  labelsButtons?: boolean
+  addsTitleToButtonNames?: boolean
   /** Makes the card collapsible on a phone. While it is collapsed, its heading shows this summary instead of the hint. */
   collapsedSummary?: ReactNode
   /** Shows a collapsible card open at first. */
-  opened?: boolean
+  startsOpen?: boolean
 }
 
 const UnsavedContext = createContext<(hasUnsaved: boolean) => void>(() => {})
@@ -63,9 +63,9 @@ export function Card({
   help,
   hint,
   right,
-  labelsButtons,
+  addsTitleToButtonNames,
   collapsedSummary,
-  opened: startsOpen = false,
+  startsOpen = false,
   children,
   testid,
 }: CardProps) {
@@ -77,7 +77,7 @@ export function Card({
   if (hasUnsavedInput && !isOpen) setOpen(true)
   const isCollapsible = !useIsWideScreen() && collapsedSummary !== undefined
   const isCollapsed = isCollapsible && !isOpen
-  const contextLabelId = labelsButtons ? titleId : undefined
+  const contextLabelId = addsTitleToButtonNames ? titleId : undefined
   function toggle() {
     // Don't collapse a card that contains an invalid field: the field blocks saving, so the user must find it.
     if (isOpen && focusInvalidField(card.current!)) return

@@ -37,8 +37,10 @@ const isChosen = (option: ChoiceValue, value: unknown) =>
   Array.isArray(value) ? value.includes(option) : option === value
 
 /** Adds the tapped value to a list, or removes it. */
-export const toggleValue = <Value,>(chosen: readonly Value[], tapped: Value) =>
-  chosen.includes(tapped) ? chosen.filter((other) => other !== tapped) : [...chosen, tapped]
+export const toggleValue = <Value,>(chosenValues: readonly Value[], tappedValue: Value) =>
+  chosenValues.includes(tappedValue)
+    ? chosenValues.filter((other) => other !== tappedValue)
+    : [...chosenValues, tappedValue]
 
 interface ChipsProps<Value> extends Props<Value> {
   /** How many choices to show at first. Once the user has chosen one, only that one is shown until he opens the whole list. */
@@ -63,14 +65,14 @@ export function ChoiceChips<Value extends ChoiceValue>({
     : chosenOptions.length
       ? chosenOptions
       : options.slice(0, initialCount)
-  function choose(tapped: Value) {
+  function choose(tappedValue: Value) {
     if (isLong) {
       // The choices have moved under the finger, so ignore a second tap.
       blockTapsBriefly()
       setExpanded(isCollapsed && chosenOptions.length > 0)
       if (isCollapsed && chosenOptions.length) return
     }
-    onChange(tapped)
+    onChange(tappedValue)
   }
   const labelId = useId()
   return (

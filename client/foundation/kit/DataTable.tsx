@@ -8,10 +8,10 @@ import { useOverscan, virtualizerOptions } from './VirtualRows.tsx'
 
 export interface TableColumn<Row> {
   key: string
-  head: TextValue
+  heading: TextValue
   cell: (row: Row, index: number) => ReactNode
   /** The column contains amounts or counts, which are right-aligned. */
-  figure?: boolean
+  isNumeric?: boolean
   /** The column's cell in the row of totals. */
   total?: ReactNode
   /** A tap on the column's heading calls `onSort`. */
@@ -36,7 +36,7 @@ interface Props<Row> {
 const cellClass = 'px-1.5 whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-3 last:pe-1'
 // biome-ignore lint/plugin: numbers are right-aligned in Urdu, too
 export const numberAlignClass = 'text-right'
-const alignClass = ({ figure }: { figure?: boolean }) => (figure ? numberAlignClass : 'text-start')
+const alignClass = ({ isNumeric }: { isNumeric?: boolean }) => (isNumeric ? numberAlignClass : 'text-start')
 
 /**
  * A table for hundreds of rows. It scrolls within 70% of the window's height; the headings, the totals and the first column stay
@@ -44,13 +44,7 @@ const alignClass = ({ figure }: { figure?: boolean }) => (figure ? numberAlignCl
  */
 export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSort, isPicked }: Props<Row>) {
   const { ur, pick, cls } = useUiLanguage()
-  const {
-    box: scrollContainer,
-    renderedIndexes,
-    heightAbove,
-    heightBelow,
-    measure,
-  } = useRowsToRender(rows.length)
+  const { scrollContainer, renderedIndexes, heightAbove, heightBelow, measure } = useRowsToRender(rows.length)
   return (
     <section
       ref={scrollContainer}
@@ -89,7 +83,7 @@ export function DataTable<Row>({ label, columns, rows, keyOf, onOpen, sort, onSo
             <tr className="*:border-t *:border-edge bg-ground text-[0.6875rem] font-bold">
               {columns.map((column) => (
                 <td key={column.key} className={`py-3 ${cellClass} ${alignClass(column)}`}>
-                  <bdi className={column.figure ? 'number' : ''}>{column.total}</bdi>
+                  <bdi className={column.isNumeric ? 'number' : ''}>{column.total}</bdi>
                 </td>
               ))}
             </tr>
@@ -105,7 +99,7 @@ function ColumnHeading<Row>({
   sort,
   onSort,
 }: { column: TableColumn<Row> } & Pick<Props<Row>, 'sort' | 'onSort'>) {
-  const name = useUiLanguage().pick(column.head)
+  const name = useUiLanguage().pick(column.heading)
   const order = sort?.key === column.key ? (sort.desc ? 'descending' : 'ascending') : undefined
   const Arrow = sort?.desc ? ArrowDown : ArrowUp
   return (
@@ -160,12 +154,12 @@ function TableRow<Row>({ ref, row, index, id, columns, onOpen, isSelected }: Row
             {/* Long names wrap, or the fixed first column would fill a phone's whole width. */}
             <div
               className={
-                column.figure
+                column.isNumeric
                   ? ''
                   : `w-max max-w-36 whitespace-normal wide:w-auto wide:max-w-xs ${i ? '' : 'wide:min-w-32'}`
               }
             >
-              <bdi className={column.figure ? 'number' : ''}>{column.cell(row, index)}</bdi>
+              <bdi className={column.isNumeric ? 'number' : ''}>{column.cell(row, index)}</bdi>
             </div>
           </td>
         ))}
@@ -206,7 +200,7 @@ function useRowsToRender(count: number) {
     for (const [i, heading] of headings.entries()) heading.style.minWidth = `${widths[i]}px`
   }, [count, items[0]?.index, items.length])
   return {
-    box: scrollContainer,
+    scrollContainer,
     renderedIndexes: items.map(({ index }) => index),
     heightAbove: items[0]?.start ?? 0,
     heightBelow: virtualizer.getTotalSize() - (items.at(-1)?.end ?? 0),

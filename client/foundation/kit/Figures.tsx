@@ -17,12 +17,12 @@ interface Props {
   help?: HelpTerm
   tone?: Tone
   /** The most important figure: larger, and as wide as the whole grid. */
-  main?: boolean
+  isMain?: boolean
   /** Shows the label, figure and note in one line. */
-  flat?: boolean
+  isInOneLine?: boolean
   onClick?: () => void
   /** For a figure that filters a list: whether its filter is active. */
-  pressed?: boolean
+  isFilterActive?: boolean
   testid?: string
 }
 
@@ -54,10 +54,10 @@ export function Figure({
   note,
   help,
   tone,
-  main: isMain,
-  flat: isInOneLine,
+  isMain,
+  isInOneLine,
   onClick,
-  pressed: isFilterActive,
+  isFilterActive,
   testid,
 }: Props) {
   const { cls } = useUiLanguage()

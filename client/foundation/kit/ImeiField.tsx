@@ -8,7 +8,7 @@ interface ImeiProps extends Omit<FieldProps, 'right'> {
   /** The phone's other IMEI, which a scan must not enter here. */
   exclude?: string
   /** For the phone's second IMEI. */
-  second?: boolean
+  isSecondImei?: boolean
 }
 
 export function ImeiField({
@@ -17,7 +17,7 @@ export function ImeiField({
   error,
   scan = true,
   exclude: otherImei,
-  second: isSecondImei = false,
+  isSecondImei = false,
   help = 'imei',
   onBlur,
   className = '',

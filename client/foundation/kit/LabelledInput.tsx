@@ -19,7 +19,7 @@ export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
   /** The help term that the "?" button after the label explains. */
   help?: Help
   /** Shows the number that was read from the typed text, for example "45,000" while the user types "45000". */
-  readAs?: string | undefined
+  interpretedText?: string | undefined
   /** The typed text couldn't be understood, so the form can't be submitted. */
   blocksSubmit?: boolean
 }
@@ -39,7 +39,7 @@ export function LabelledInput({
   suffix,
   right,
   help,
-  readAs,
+  interpretedText,
   blocksSubmit = false,
   className = '',
   id,
@@ -97,12 +97,12 @@ export function LabelledInput({
             field
           )}
           {/* Show this text on the field's border, so that nothing moves while the user types. */}
-          {readAs && (
+          {interpretedText && (
             <span
               data-testid="read-as"
               className="pointer-events-none absolute end-3 -top-2.5 rounded-full border border-line bg-surface px-2 text-sm leading-5 font-bold text-emerald-deep"
             >
-              <bdi className="number">{readAs}</bdi>
+              <bdi className="number">{interpretedText}</bdi>
             </span>
           )}
         </div>

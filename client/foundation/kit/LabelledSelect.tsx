@@ -14,7 +14,7 @@ interface Props<Value> {
   /** Called with an empty text if the user selects the empty choice. */
   onChange: (value: Value | '') => void
   /** The text of the empty choice. `null`: the user must choose one. */
-  none?: TextValue | null
+  emptyChoiceText?: TextValue | null
   disabled?: boolean
 }
 
@@ -25,7 +25,7 @@ export function LabelledSelect<Value extends string>({
   options,
   value,
   onChange,
-  none: emptyChoiceText = { en: '—' },
+  emptyChoiceText = { en: '—' },
   disabled,
 }: Props<Value>) {
   const { pick } = useUiLanguage()

@@ -37,14 +37,14 @@ export const Column = ({ isSticky = false, children }: { isSticky?: boolean; chi
 )
 
 /** A bar that keeps buttons visible at the bottom of a long page, wizard or sheet. Use it as the last child. */
-export function BottomBar({ onCard = false, children }: { onCard?: boolean; children: ReactNode }) {
+export function BottomBar({ isOnCard = false, children }: { isOnCard?: boolean; children: ReactNode }) {
   const bar = useRef<HTMLDivElement>(null)
   const isSticky = useHasRoomFor(bar)
   return (
     <div
       ref={bar}
       // In a sheet, this margin keeps a focused field from being hidden by this bar.
-      className={`in-data-sheet:**:-scroll-mb-28 no-print bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 -mx-1 flex items-center gap-2 px-1 py-1.5 *:min-w-0 in-data-sheet:bottom-0 in-data-sheet:bg-surface in-data-sheet:pb-0 in-data-sheet:shadow-[0_2.2rem_var(--surface)] wide:bottom-0 wide:py-2.5 ${isSticky ? 'sticky' : ''} ${onCard ? 'bg-surface' : 'bg-ground'}`}
+      className={`in-data-sheet:**:-scroll-mb-28 no-print bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 -mx-1 flex items-center gap-2 px-1 py-1.5 *:min-w-0 in-data-sheet:bottom-0 in-data-sheet:bg-surface in-data-sheet:pb-0 in-data-sheet:shadow-[0_2.2rem_var(--surface)] wide:bottom-0 wide:py-2.5 ${isSticky ? 'sticky' : ''} ${isOnCard ? 'bg-surface' : 'bg-ground'}`}
     >
       {children}
     </div>

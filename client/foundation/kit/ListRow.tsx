@@ -3,7 +3,7 @@ import { Children, Fragment, isValidElement, type PropsWithChildren, type ReactN
 import type { TextKey } from '../../texts/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DirChevron } from './Button.tsx'
-import { Facts } from './Facts.tsx'
+import { DotSeparated } from './DotSeparated.tsx'
 import { LabelledByContext } from './labelledBy.ts'
 import { Text } from './Text.tsx'
 
@@ -22,11 +22,11 @@ interface Props {
   /** Wraps `title` and `sub`, or `title` alone, instead of cutting them off: for example for people's names. */
   wrap?: boolean | 'title'
   /** On a phone, `sub` also uses the space under the amount. Use it if `sub` contains badges. */
-  across?: boolean
+  subUsesFullWidth?: boolean
   /** True if the entry was deleted but is still in the list. Pass a text for screen readers if the row doesn't already say so. */
   voided?: boolean | TextKey
   /** For rows that a tap selects instead of opening: whether the row is selected. */
-  pressed?: boolean
+  isSelected?: boolean
   /** For rows that show or hide the rows below them: whether those are shown. */
   isOpen?: boolean
 }
@@ -41,9 +41,9 @@ export function ListRow({
   iconTone = 'bg-emerald-tint text-emerald-deep',
   actions,
   wrap = false,
-  across: subUsesFullWidth = false,
+  subUsesFullWidth = false,
   voided = false,
-  pressed: isSelected,
+  isSelected,
   isOpen,
 }: Props) {
   const { dir } = useUiLanguage()
@@ -139,16 +139,16 @@ interface TextLineProps {
   children: ReactNode
 }
 
-const containsFacts = (node: ReactNode): boolean =>
+const containsDotSeparated = (node: ReactNode): boolean =>
   isValidElement<PropsWithChildren>(node) &&
-  (node.type === Facts ||
-    (node.type === Fragment && Children.toArray(node.props.children).some(containsFacts)))
+  (node.type === DotSeparated ||
+    (node.type === Fragment && Children.toArray(node.props.children).some(containsDotSeparated)))
 
 /** A line of text in the direction of its own language, aligned with the screen's language. */
 function TextLine({ id, wraps, className, children }: TextLineProps) {
   const { ur, dir } = useUiLanguage()
-  // `Facts` follow the direction of the screen. With `auto`, the browser would order them from left to right, even in Urdu.
-  const textDirection = containsFacts(children) ? dir : 'auto'
+  // `DotSeparated` follow the direction of the screen. With `auto`, the browser would order them from left to right, even in Urdu.
+  const textDirection = containsDotSeparated(children) ? dir : 'auto'
   const textClass = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
   if (wraps) {
     return (

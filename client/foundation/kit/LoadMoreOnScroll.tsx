@@ -3,7 +3,7 @@ import type { NextPage } from '../connection/paginatedLists.ts'
 import { LoadState } from './LoadState.tsx'
 
 /** The end of a paginated list. It loads the next page when the user scrolls near it. */
-export function LoadMoreOnScroll({ more: { load, isBusy, error } }: { more: NextPage }) {
+export function LoadMoreOnScroll({ nextPage: { load, isBusy, error } }: { nextPage: NextPage }) {
   const listEnd = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (isBusy || error) return

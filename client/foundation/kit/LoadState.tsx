@@ -133,11 +133,7 @@ function ErrorMessage({ error }: { error: unknown }) {
 }
 
 /** Links to the record that an earlier try has saved. With the second button, the user confirms that he means another entry. */
-function AlreadySavedActions({
-  error: { path, saved: savedRecord, treatAsNew },
-}: {
-  error: AlreadySavedError
-}) {
+function AlreadySavedActions({ error: { path, savedRecord, treatAsNew } }: { error: AlreadySavedError }) {
   const navigate = useNavigate()
   const [isConfirmed, setConfirmed] = useState(false)
   const recordPath = recordPagePath(path, savedRecord)

@@ -13,11 +13,11 @@ interface Props {
   value: boolean
   onChange: (on: boolean) => void
   /** Shows a checkbox instead of a switch. Use it for a choice that only reveals more fields of the form. */
-  box?: boolean
+  asCheckbox?: boolean
 }
 
 /** A setting that is on or off. The whole row can be tapped, except for the "?" at its end. */
-export function OnOffField({ text, hint, help, value, onChange, box: asCheckbox = false }: Props) {
+export function OnOffField({ text, hint, help, value, onChange, asCheckbox = false }: Props) {
   const id = useId()
   const input = (
     <input
@@ -83,10 +83,10 @@ export function Switch({ label, value, onChange, busy = false }: SwitchProps) {
   )
 }
 
-interface CheckboxProps extends Omit<Props, 'box' | 'hint'> {
+interface CheckboxProps extends Omit<Props, 'asCheckbox' | 'hint'> {
   disabled?: boolean
   /** Shows only the box, for example in a table. The text is for screen readers. */
-  bare?: boolean
+  hidesText?: boolean
   testid?: string
 }
 
@@ -97,7 +97,7 @@ export function Checkbox({
   value,
   onChange,
   disabled,
-  bare: hidesText = false,
+  hidesText = false,
   testid,
 }: CheckboxProps) {
   return (

@@ -29,7 +29,7 @@ interface Props extends Omit<LabelledInputProps, 'value' | 'onChange' | 'hint' |
   /** `null` hides the "?" button. */
   help?: Help
   /** Also accepts landline numbers, for a shop's own phone. */
-  landline?: boolean
+  allowsLandline?: boolean
 }
 
 /**
@@ -43,7 +43,7 @@ export function PhoneField({
   error,
   id,
   help = 'common.phone',
-  landline: allowsLandline = false,
+  allowsLandline = false,
   className = '',
   onBlur,
   placeholder = '3001234567',

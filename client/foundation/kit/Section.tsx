@@ -12,13 +12,13 @@ interface SectionProps {
   help?: HelpTerm
   right?: ReactNode
   /** Set if the page has several such sections. Screen readers then read each button together with the title of its section. */
-  labelsButtons?: boolean
+  addsTitleToButtonNames?: boolean
   children?: ReactNode
 }
 
-export function Section({ title, help, right, labelsButtons, children }: SectionProps) {
+export function Section({ title, help, right, addsTitleToButtonNames, children }: SectionProps) {
   const titleId = useId()
-  const contextLabelId = labelsButtons ? titleId : undefined
+  const contextLabelId = addsTitleToButtonNames ? titleId : undefined
   return (
     <section className="space-y-2">
       <div

@@ -30,7 +30,7 @@ interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
   error?: unknown
   retry?: () => unknown
   /** Loads the next page of a paginated list. `undefined`: all rows are loaded. */
-  more?: NextPage
+  nextPage?: NextPage
   /** The text for an empty list. */
   empty?: TextValue
   /** An empty list shows a button to this page, on which the user creates the first entry. */
@@ -44,7 +44,7 @@ export function VirtualRows<Row>({
   rows,
   error,
   retry,
-  more: nextPage,
+  nextPage,
   empty,
   emptyAction,
   ...listProps
@@ -63,7 +63,7 @@ export function VirtualRows<Row>({
           separatorClass="border-t border-line"
         />
       </CardList>
-      {nextPage && <LoadMoreOnScroll more={nextPage} />}
+      {nextPage && <LoadMoreOnScroll nextPage={nextPage} />}
     </>
   )
 }
@@ -238,11 +238,11 @@ const MemoizedRow = memo(RenderedRow) as typeof RenderedRow
  * each frame.
  */
 export function useOverscan(maxOverscan: number, firstKey?: unknown) {
-  const [state, setState] = useState({ first: firstKey, ahead: 0 })
-  const overscan = state.first === firstKey ? state.ahead : 0
+  const [state, setState] = useState({ firstKey, overscan: 0 })
+  const overscan = state.firstKey === firstKey ? state.overscan : 0
   useEffect(() => {
     if (overscan >= maxOverscan) return
-    const frame = requestAnimationFrame(() => setState({ first: firstKey, ahead: overscan + 1 }))
+    const frame = requestAnimationFrame(() => setState({ firstKey, overscan: overscan + 1 }))
     return () => cancelAnimationFrame(frame)
   }, [overscan, maxOverscan, firstKey])
   return overscan

@@ -1,11 +1,11 @@
 import type { KeyboardEvent } from 'react'
 import { findTopmostScope } from './focusMissingField.ts'
 
-/** The `onKeyDown` of a field in which Enter calls `act` instead of submitting the form. */
-export const onEnter = (act: () => unknown) => (event: KeyboardEvent) => {
+/** The `onKeyDown` of a field in which Enter calls `handleEnter` instead of submitting the form. */
+export const onEnter = (handleEnter: () => unknown) => (event: KeyboardEvent) => {
   if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
   event.preventDefault()
-  act()
+  handleEnter()
 }
 
 /** Clicks the main button (`data-main`) of the page or sheet. A click does nothing while the button is disabled. */

@@ -398,8 +398,8 @@ test('a row of a table opens by tap and by key, but not by its own button', () =
       keyOf={(name) => name}
       onOpen={open}
       columns={[
-        { key: 'name', head: 'party.name', cell: (name) => name },
-        { key: 'edit', head: 'common.edit', cell: () => <button type="button">own</button> },
+        { key: 'name', heading: 'party.name', cell: (name) => name },
+        { key: 'edit', heading: 'common.edit', cell: () => <button type="button">own</button> },
       ]}
     />,
   )

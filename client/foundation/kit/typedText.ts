@@ -6,7 +6,7 @@ import { useRef, useState } from 'react'
  */
 export function useTypedText(value: string) {
   const isTapped = useRef(false)
-  const [typingState, setTyped] = useState<{ text: string; value: string; isTyping: boolean }>()
+  const [typingState, setTypingState] = useState<{ text: string; value: string; isTyping: boolean }>()
   // A new value from elsewhere, for example from a scan, replaces the typed text.
   const currentTyping = typingState?.value === value ? typingState : undefined
   return {
@@ -22,18 +22,18 @@ export function useTypedText(value: string) {
         field.value = text
         if (!isTapped.current) field.select()
       }
-      setTyped({ text, value, isTyping: false })
+      setTypingState({ text, value, isTyping: false })
     },
     storeText: (field: HTMLInputElement, parsedValue: string) =>
-      setTyped(
+      setTypingState(
         document.activeElement === field
           ? { text: field.value, value: parsedValue, isTyping: true }
           : undefined,
       ),
-    allowErrors: () => setTyped((previous) => previous && { ...previous, isTyping: false }),
+    allowErrors: () => setTypingState((previous) => previous && { ...previous, isTyping: false }),
     stopEditing() {
       isTapped.current = false
-      setTyped(undefined)
+      setTypingState(undefined)
     },
   }
 }

@@ -39,7 +39,7 @@ export function ScanButton({
 }: Props) {
   const { pick } = useUiLanguage()
   const { mobiles: sellsMobiles } = useTradeLines()
-  const seeksImei = sellsMobiles && !forItems
+  const expectsImei = sellsMobiles && !forItems
   const canReadWithAi = useAiStatusQuery().data?.configured ?? false
   const photoInput = useRef<HTMLInputElement>(null)
   const [isCameraOpen, setCameraOpen] = useState(false)
@@ -87,7 +87,7 @@ export function ScanButton({
         aria-label={pick('scan.button')}
         aria-busy={isReading || undefined}
         disabled={isReading}
-        onClick={() => (seeksImei && cameraAvailable() ? setCameraOpen(true) : takePhoto())}
+        onClick={() => (expectsImei && cameraAvailable() ? setCameraOpen(true) : takePhoto())}
         className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control px-1 text-emerald-deep transition hover:shade active:scale-95 ${size === 'lg' ? 'min-h-14 min-w-14' : 'min-h-12 min-w-12'}`}
       >
         <ScanLine size={size === 'lg' ? 22 : 18} />
@@ -115,7 +115,7 @@ export function ScanButton({
       <BottomSheet
         open={codeChoices.length > 0}
         onClose={() => setCodeChoices([])}
-        title={seeksImei ? 'scan.pick' : 'scan.pickCode'}
+        title={expectsImei ? 'scan.pick' : 'scan.pickCode'}
       >
         <div className="flex flex-col gap-3">
           {codeChoices.map((imei) => (
@@ -134,14 +134,14 @@ export function ScanButton({
       <BottomSheet
         open={hasFoundNothing}
         onClose={() => setHasFoundNothing(false)}
-        title={seeksImei ? 'scan.title' : 'scan.button'}
+        title={expectsImei ? 'scan.title' : 'scan.button'}
       >
         <div className="flex flex-col gap-3">
           <Text
-            text={!seeksImei ? 'scan.noCode' : excludedImei ? 'scan.noOtherImei' : 'scan.notFound'}
+            text={!expectsImei ? 'scan.noCode' : excludedImei ? 'scan.noOtherImei' : 'scan.notFound'}
             bold
           />
-          {seeksImei ? <ScanHint /> : <Text text="scan.holdSteady" tone="muted" />}
+          {expectsImei ? <ScanHint /> : <Text text="scan.holdSteady" tone="muted" />}
           <Button type="button" full text="scan.again" icon={<Camera size={20} />} onClick={takePhoto} />
         </div>
       </BottomSheet>

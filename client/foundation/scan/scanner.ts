@@ -67,7 +67,7 @@ export function installScanListener(): () => void {
 function handleKeyDown(event: KeyboardEvent) {
   // Ignore events without a key: browsers send them when they fill in a saved password.
   if (event.isComposing || !event.key) return
-  if (asksForPassword(event.target)) return scanBuffer.reset()
+  if (isPasswordFormOpen(event.target)) return scanBuffer.reset()
   const code = scanBuffer.push(event)
   if (scanBuffer.hasJustBegun) valuesBeforeScan.clear()
   rememberFieldValue(event.target)
@@ -80,7 +80,7 @@ function handleKeyDown(event: KeyboardEvent) {
 }
 
 /** Whether the user may be typing a password or PIN. If he types it quickly, it must not be taken for a scan. */
-function asksForPassword(target: EventTarget | null) {
+function isPasswordFormOpen(target: EventTarget | null) {
   const form = target instanceof Element && target.closest('form')
   const sheet = document.querySelector('[data-sheet]:not([inert])')
   const container = form || sheet || (globalSubscribers.size + scanHandlers.length ? undefined : document)

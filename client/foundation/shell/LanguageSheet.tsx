@@ -5,7 +5,7 @@ import { type Language, switchLanguage, uiLanguages, useLanguage } from '../text
 const languageLabels: Record<Language, string> = { ur: 'اردو', roman: 'Roman Urdu', en: 'English' }
 
 export function LanguageSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
-  const current = useLanguage()
+  const currentLanguage = useLanguage()
   const choose = (language: Language) => {
     switchLanguage(language)
     onClose()
@@ -18,14 +18,14 @@ export function LanguageSheet({ open, onClose }: { open: boolean; onClose: () =>
             key={language}
             type="button"
             lang={language === 'ur' ? 'ur' : 'en'}
-            aria-pressed={language === current}
+            aria-pressed={language === currentLanguage}
             onClick={() => choose(language)}
             className={`choice flex min-h-16 items-center justify-between rounded-control px-5 text-lg font-bold ${
               language === 'ur' ? 'urdu' : ''
             }`}
           >
             {languageLabels[language]}
-            {language === current && <Check />}
+            {language === currentLanguage && <Check />}
           </button>
         ))}
       </div>

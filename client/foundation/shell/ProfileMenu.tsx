@@ -7,7 +7,7 @@ import { useActiveShop, useSession } from '../connection/session.ts'
 import { accessibleName, Badge, IconCaption } from '../kit/index.ts'
 import { buildTextKey, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { barItemClass } from './barItem.ts'
+import { topBarItemClass } from './barItem.ts'
 import { useSignOut } from './signOut.tsx'
 import { useThemeSwitch } from './themeSwitch.ts'
 
@@ -30,7 +30,7 @@ export function ProfileMenu() {
         aria-haspopup="menu"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
-        className={`${barItemClass} w-full`}
+        className={`${topBarItemClass} w-full`}
       >
         <Initials user={user} className="size-[1.625rem] text-[0.6875rem]" />
         <IconCaption text="profile.short" />

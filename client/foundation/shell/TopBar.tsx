@@ -5,7 +5,7 @@ import { useActiveShop } from '../connection/session.ts'
 import { accessibleName, IconCaption } from '../kit/index.ts'
 import { languageNames, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { barItemClass } from './barItem.ts'
+import { topBarItemClass } from './barItem.ts'
 import { ProfileMenu } from './ProfileMenu.tsx'
 import { useThemeSwitch } from './themeSwitch.ts'
 
@@ -20,11 +20,11 @@ export function TopBar({ onOpenLanguages }: { onOpenLanguages: () => void }) {
         <div className="grid w-full grid-cols-4 @bar:flex @bar:w-auto">
           <LanguageButton onClick={onOpenLanguages} />
           <ThemeButton />
-          <Link to="/more/notifications" className={barItemClass}>
+          <Link to="/more/notifications" className={topBarItemClass}>
             <Bell size={21} />
             <IconCaption text="counter.messages" />
           </Link>
-          <Link to="/more" className={`${barItemClass} wide:hidden`}>
+          <Link to="/more" className={`${topBarItemClass} wide:hidden`}>
             <Ellipsis size={21} />
             <IconCaption text="nav.more" />
           </Link>
@@ -75,7 +75,7 @@ function LanguageButton({ onClick }: { onClick: () => void }) {
       type="button"
       aria-label={accessibleName(pick('more.language'), pick(languageNames))}
       onClick={onClick}
-      className={barItemClass}
+      className={topBarItemClass}
     >
       <Globe size={21} />
       <IconCaption text={languageNames} />
@@ -91,7 +91,7 @@ function ThemeButton() {
       type="button"
       aria-label={pick(label)}
       onClick={change}
-      className={`${barItemClass} hidden wide:flex`}
+      className={`${topBarItemClass} hidden wide:flex`}
     >
       <Icon size={21} />
       <IconCaption text={label} />

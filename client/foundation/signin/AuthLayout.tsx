@@ -43,7 +43,7 @@ export function AuthLayout({ title, children }: { title: TextKey; children: Reac
 }
 
 function LanguageSwitch() {
-  const current = useLanguage()
+  const currentLanguage = useLanguage()
   const { pick } = useUiLanguage()
   return (
     <div role="group" aria-label={pick('more.language')} className="flex justify-end gap-1.5">
@@ -52,13 +52,13 @@ function LanguageSwitch() {
           key={language}
           type="button"
           lang={language === 'ur' ? 'ur' : 'en'}
-          aria-pressed={language === current}
+          aria-pressed={language === currentLanguage}
           onClick={() => switchLanguage(language)}
           className={`h-11 min-w-11 rounded-full px-3.5 text-sm font-semibold transition-colors ${
             // Use a system font for the word "اردو": the Urdu font is as large as the rest of the page, and isn't worth loading
             // for one word.
-            language === 'ur' && current === 'ur' ? 'urdu' : 'font-[system-ui]'
-          } ${language === current ? 'bg-white text-night' : 'bg-black/15 text-white hover:bg-black/25'}`}
+            language === 'ur' && currentLanguage === 'ur' ? 'urdu' : 'font-[system-ui]'
+          } ${language === currentLanguage ? 'bg-white text-night' : 'bg-black/15 text-white hover:bg-black/25'}`}
         >
           {languageNames[language]}
         </button>

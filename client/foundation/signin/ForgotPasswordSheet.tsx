@@ -101,28 +101,28 @@ function usePasswordReset(phone: string, onDone: () => void) {
 }
 
 interface StepProps extends Pick<Props, 'phone' | 'setPhone'> {
-  reset: ReturnType<typeof usePasswordReset>
+  passwordReset: ReturnType<typeof usePasswordReset>
 }
 
 function ResetSteps({ onDone, ...phoneProps }: Pick<Props, 'phone' | 'setPhone'> & { onDone: () => void }) {
-  const reset = usePasswordReset(phoneProps.phone, onDone)
-  if (reset.codeToken) return <PasswordStep reset={reset} />
-  if (reset.codeSent) return <CodeStep phone={phoneProps.phone} reset={reset} />
-  return <PhoneStep {...phoneProps} reset={reset} />
+  const passwordReset = usePasswordReset(phoneProps.phone, onDone)
+  if (passwordReset.codeToken) return <PasswordStep passwordReset={passwordReset} />
+  if (passwordReset.codeSent) return <CodeStep phone={phoneProps.phone} passwordReset={passwordReset} />
+  return <PhoneStep {...phoneProps} passwordReset={passwordReset} />
 }
 
-function PhoneStep({ phone, setPhone, reset }: StepProps) {
-  const { busy, cannotSendCodes, recipient } = reset
+function PhoneStep({ phone, setPhone, passwordReset }: StepProps) {
+  const { busy, cannotSendCodes, recipient } = passwordReset
   const isPhoneValid = isValidPhone(phone)
   return (
-    <Form onSubmit={cannotSendCodes ? reset.requestHelp : reset.sendCode}>
+    <Form onSubmit={cannotSendCodes ? passwordReset.requestHelp : passwordReset.sendCode}>
       {!cannotSendCodes && <Text text="otp.byWhatsapp" />}
       <PhoneField label="auth.phone" value={phone} onChange={setPhone} />
       {recipient && (
         <Alert text={`auth.forgotSent_${recipient}`} kind={recipient === 'none' ? 'info' : 'success'} />
       )}
       {cannotSendCodes && <Alert text="otp.askInstead" kind="info" />}
-      {reset.errorAlert}
+      {passwordReset.errorAlert}
       {cannotSendCodes ? (
         <Button
           type="submit"
@@ -137,7 +137,11 @@ function PhoneStep({ phone, setPhone, reset }: StepProps) {
           {recipient ? (
             <Button type="button" text="auth.forgotSend" variant="secondary" full disabled />
           ) : (
-            <TextButton text="otp.orRequest" disabled={!isPhoneValid || busy} onClick={reset.requestHelp} />
+            <TextButton
+              text="otp.orRequest"
+              disabled={!isPhoneValid || busy}
+              onClick={passwordReset.requestHelp}
+            />
           )}
         </>
       )}
@@ -145,31 +149,35 @@ function PhoneStep({ phone, setPhone, reset }: StepProps) {
   )
 }
 
-function CodeStep({ phone, reset }: Omit<StepProps, 'setPhone'>) {
+function CodeStep({ phone, passwordReset }: Omit<StepProps, 'setPhone'>) {
   const { pick, cls } = useUiLanguage()
   return (
-    <Form onSubmit={reset.confirmCode}>
+    <Form onSubmit={passwordReset.confirmCode}>
       <p className={cls('md')}>
         {pick('otp.sentTo')} <span className="number font-bold">{phoneForApi(phone)}</span>
       </p>
-      <CodeField {...reset.codeField} autoFocus />
-      {reset.errorAlert}
+      <CodeField {...passwordReset.codeField} autoFocus />
+      {passwordReset.errorAlert}
       <Button
         type="submit"
         text="otp.verify"
         full
-        loading={reset.busy}
-        disabled={reset.codeField.value.length < 4}
+        loading={passwordReset.busy}
+        disabled={passwordReset.codeField.value.length < 4}
       />
-      <TextButton text="otp.resend" disabled={reset.busy} onClick={reset.sendCode} />
-      <TextButton text="otp.otherNumber" disabled={reset.busy} onClick={reset.enterOtherNumber} />
+      <TextButton text="otp.resend" disabled={passwordReset.busy} onClick={passwordReset.sendCode} />
+      <TextButton
+        text="otp.otherNumber"
+        disabled={passwordReset.busy}
+        onClick={passwordReset.enterOtherNumber}
+      />
     </Form>
   )
 }
 
-function PasswordStep({ reset }: Pick<StepProps, 'reset'>) {
+function PasswordStep({ passwordReset }: Pick<StepProps, 'passwordReset'>) {
   return (
-    <Form onSubmit={reset.savePassword}>
+    <Form onSubmit={passwordReset.savePassword}>
       <Text text="otp.newPasswordHint" />
       <TextField
         label="staff.resetPassword"
@@ -177,15 +185,15 @@ function PasswordStep({ reset }: Pick<StepProps, 'reset'>) {
         dir="ltr"
         autoComplete="new-password"
         autoFocus
-        {...reset.passwordField}
+        {...passwordReset.passwordField}
       />
-      {reset.errorAlert}
+      {passwordReset.errorAlert}
       <Button
         type="submit"
         text="otp.setPassword"
         full
-        loading={reset.busy}
-        disabled={reset.passwordField.value.length < minPasswordLength}
+        loading={passwordReset.busy}
+        disabled={passwordReset.passwordField.value.length < minPasswordLength}
       />
     </Form>
   )

@@ -47,7 +47,7 @@ export async function fingerprintLogin(): Promise<SignInAnswer> {
  * until the user switches the fingerprint on again.
  */
 export async function disableFingerprint(): Promise<void> {
-  if (isNativeApp()) await phoneBiometrics.forget(credentialServer).catch(() => {})
+  if (isNativeApp()) await phoneBiometrics.delete(credentialServer).catch(() => {})
   setFingerprintOn(false)
   await removeServerKey()
 }
@@ -110,7 +110,7 @@ async function enrolAndroidKey(): Promise<string> {
   const key = await apiPost('/api/v1/auth/fingerprint/device', {
     name: 'Android phone',
   }).catch(throwStepError('server'))
-  await phoneBiometrics.forget(credentialServer).catch(() => {})
+  await phoneBiometrics.delete(credentialServer).catch(() => {})
   const storeKey = () =>
     phoneBiometrics.store(credentialServer, { username: key.key_id, password: key.secret })
   await storeKey().catch(storeKey).catch(throwStepError('save'))

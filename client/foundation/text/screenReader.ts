@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { type TextValue, translator } from './translator.ts'
-import { pickFrom } from './uiLanguage.ts'
+import { pickInLanguage } from './uiLanguage.ts'
 
 let liveRegion: HTMLElement | undefined
 
@@ -29,7 +29,7 @@ const pendingTexts = new Map<string, HTMLElement>()
  */
 export async function announceToScreenReader(text: TextValue, whenShown?: Promise<unknown>) {
   const container = createLiveRegion()
-  const message = pickFrom(translator.language, text)
+  const message = pickInLanguage(translator.language, text)
   pendingTexts.set(message, Object.assign(document.createElement('p'), { textContent: message }))
   await whenShown
   await new Promise((resolve) => setTimeout(resolve, screenChangeMs))
@@ -43,7 +43,7 @@ export const cancelAnnouncements = () => pendingTexts.clear()
 
 /** Announces a note such as "Nothing found" when it appears. */
 export function useAnnouncement(text: TextValue) {
-  const message = pickFrom(translator.language, text)
+  const message = pickInLanguage(translator.language, text)
   useEffect(() => {
     announceToScreenReader({ en: message })
     return () => void pendingTexts.delete(message)

@@ -30,7 +30,8 @@ interface UiLanguage {
   lang: string
 }
 
-export const pickFrom = (language: Language, value: TextValue) => inLanguage(resolveText(value), language)
+export const pickInLanguage = (language: Language, value: TextValue) =>
+  inLanguage(resolveText(value), language)
 
 export function useUiLanguage(): UiLanguage {
   const language = useLanguage()
@@ -39,7 +40,7 @@ export function useUiLanguage(): UiLanguage {
     ur,
     roman: language === 'roman',
     pick(value, count) {
-      const text = pickFrom(language, value)
+      const text = pickInLanguage(language, value)
       return String(count) === '1' && language === 'en' ? singular(text) : text
     },
     cls: (size) => (ur ? sizeClasses[size].urdu : sizeClasses[size].latin),

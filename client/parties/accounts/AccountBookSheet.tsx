@@ -9,8 +9,8 @@ import {
   BottomSheet,
   Button,
   CardList,
+  DotSeparated,
   EmptyNote,
-  Facts,
   ListRow,
   LoadMoreOnScroll,
   LoadState,
@@ -81,7 +81,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
               ))}
             </CardList>
           )}
-          {book.more && <LoadMoreOnScroll more={book.more} />}
+          {book.nextPage && <LoadMoreOnScroll nextPage={book.nextPage} />}
         </Section>
       </div>
     </BottomSheet>
@@ -97,7 +97,7 @@ function BookEntryRow({ row }: { row: BookRow }) {
       title={
         // Set the direction. Otherwise an Urdu text that begins with a number would run from left to right.
         <span dir={dir}>
-          <Facts>{pick({ en: row.memo ?? '—', ur: row.memo_ur }).split(' · ')}</Facts>
+          <DotSeparated>{pick({ en: row.memo ?? '—', ur: row.memo_ur }).split(' · ')}</DotSeparated>
         </span>
       }
       sub={<span className="number">{formatDate(row.at)}</span>}

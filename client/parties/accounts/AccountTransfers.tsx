@@ -6,7 +6,7 @@ import { RowActions } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
   CardList,
-  Facts,
+  DotSeparated,
   LabelledByContext,
   ListRow,
   MoneyAmount,
@@ -46,13 +46,13 @@ function TransferRow({ transfer }: { transfer: AccountTransfer }) {
       voided={transfer.reversed && 'del.deleted'}
       title={accountNames}
       sub={
-        <Facts>
+        <DotSeparated>
           <span id={`${id}day`} className="number">
             {formatDate(transfer.at)}
           </span>
           {transfer.posted_by_name}
           {transfer.memo}
-        </Facts>
+        </DotSeparated>
       }
       right={
         <span id={`${id}amount`}>

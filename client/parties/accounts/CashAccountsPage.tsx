@@ -6,7 +6,7 @@ import { useIsOwnerOrManager, useSession } from '../../foundation/connection/ses
 import {
   Button,
   CardList,
-  Facts,
+  DotSeparated,
   ListRow,
   LoadState,
   MoneyAmount,
@@ -59,10 +59,10 @@ export function CashAccountsPage() {
                 wrap
                 title={pick(nameOf(account))}
                 sub={
-                  <Facts>
+                  <DotSeparated>
                     {pick(`pay.${account.kind}`)}
                     {account.account_no && <span className="number">{account.account_no}</span>}
-                  </Facts>
+                  </DotSeparated>
                 }
                 right={<MoneyAmount value={account.balance} tone="ink" />}
                 // Only owners and managers may see the entries of an account.

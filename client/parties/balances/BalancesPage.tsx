@@ -9,7 +9,7 @@ import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   Column,
   Columns,
-  Facts,
+  DotSeparated,
   Figure,
   Figures,
   ListRow,
@@ -32,13 +32,16 @@ export function BalancesPage() {
     'view',
     balanceViews.find((candidate) => candidate === params.get('view')) ?? 'imei',
   )
-  const [direction, setDirection] = useHistoryState<BalanceSide | undefined>('side', undefined)
+  const [chosenSide, setChosenSide] = useHistoryState<BalanceSide | undefined>('side', undefined)
   const [search, setSearch] = useHistoryState('q', params.get('q') ?? '')
   const [openedGroup, setOpenedGroup] = useState<BalanceGroup>()
   const q = useDebouncedText(search)
-  const { data, error, refetch } = useShopQuery(`/api/v1/balances${queryString({ view, direction, q })}`, {
-    search: Boolean(q),
-  })
+  const { data, error, refetch } = useShopQuery(
+    `/api/v1/balances${queryString({ view, direction: chosenSide, q })}`,
+    {
+      search: Boolean(q),
+    },
+  )
 
   const chooseView = (chosenView: BalanceView) => {
     setView(chosenView)
@@ -56,8 +59,8 @@ export function BalancesPage() {
                 label={sideTexts[side].total}
                 tone={sideTexts[side].tone}
                 value={data && formatNumber(data.totals[side])}
-                pressed={side === direction}
-                onClick={() => setDirection(side === direction ? undefined : side)}
+                isFilterActive={side === chosenSide}
+                onClick={() => setChosenSide(side === chosenSide ? undefined : side)}
               />
             ))}
           </Figures>
@@ -77,7 +80,7 @@ export function BalancesPage() {
             rows={data?.groups}
             error={error}
             retry={refetch}
-            empty={q || direction || view !== 'imei' ? 'common.nothingFound' : 'bal.none'}
+            empty={q || chosenSide || view !== 'imei' ? 'common.nothingFound' : 'bal.none'}
             keyOf={({ key }) => key}
           >
             {(group) => (
@@ -128,10 +131,10 @@ function GroupRow({ group, showsPartyNames, onOpen }: RowProps) {
       title={group.key === 'unallocated' ? <span dir={dir}>{pick(groupTitle(group))}</span> : group.label}
       sub={
         (group.sub || partyNames) && (
-          <Facts>
+          <DotSeparated>
             {group.sub}
             {partyNames}
-          </Facts>
+          </DotSeparated>
         )
       }
       right={
@@ -140,7 +143,7 @@ function GroupRow({ group, showsPartyNames, onOpen }: RowProps) {
             (side) =>
               group[side] > 0 && (
                 <span key={side} className={`flex items-baseline gap-1.5 ${sideTexts[side].colour}`}>
-                  <span className={cls('sm')}>{pick(sideTexts[side].word)}</span>
+                  <span className={cls('sm')}>{pick(sideTexts[side].shortLabel)}</span>
                   <span className="number font-bold">{formatNumber(group[side])}</span>
                 </span>
               ),

@@ -9,7 +9,7 @@ import {
   Alert,
   BottomSheet,
   Button,
-  Facts,
+  DotSeparated,
   Figure,
   Figures,
   InlineButton,
@@ -18,7 +18,7 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import type { BillTarget } from '../payments/billTargets.ts'
+import type { BillToPay } from '../payments/billTargets.ts'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
 import { bothSides, groupTitle, sideTexts, sourceLabel } from './sides.ts'
 
@@ -29,7 +29,7 @@ const itemsPerPage = 40
 export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: () => void }) {
   const [visibleCount, setVisibleCount] = useState(itemsPerPage)
   // Load the party and the bill again, because the payment form needs the present balance.
-  const preparationMutation = useMutation({
+  const paymentDataMutation = useMutation({
     mutationFn: async (balanceItem: BalanceItem) => ({
       party: await apiGet(`/api/v1/parties/${balanceItem.party_id}`),
       paymentOptions: await findPaymentOptions(balanceItem),
@@ -54,20 +54,20 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
           <BalanceItemCard
             key={`${balanceItem.party_id} ${balanceItem.source_id ?? balanceItem.other_kind}`}
             balanceItem={balanceItem}
-            isBusy={preparationMutation.isPending && preparationMutation.variables === balanceItem}
-            onSettle={() => preparationMutation.mutate(balanceItem)}
+            isBusy={paymentDataMutation.isPending && paymentDataMutation.variables === balanceItem}
+            onPay={() => paymentDataMutation.mutate(balanceItem)}
           />
         ))}
         {group.items.length > visibleCount && (
           <InlineButton text="bal.more" onClick={() => setVisibleCount(visibleCount + itemsPerPage)} />
         )}
-        {preparationMutation.isError && <Alert text="common.error" />}
+        {paymentDataMutation.isError && <Alert text="common.error" />}
       </div>
-      {preparationMutation.isSuccess && (
-        <SettleSheet
-          balanceItem={preparationMutation.variables}
-          {...preparationMutation.data}
-          onClose={preparationMutation.reset}
+      {paymentDataMutation.isSuccess && (
+        <BalancePaymentSheet
+          balanceItem={paymentDataMutation.variables}
+          {...paymentDataMutation.data}
+          onClose={paymentDataMutation.reset}
           onDone={onClose}
         />
       )}
@@ -75,7 +75,7 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
   )
 }
 
-interface SettleProps {
+interface BalancePaymentProps {
   balanceItem: BalanceItem
   party: Party
   paymentOptions: Awaited<ReturnType<typeof findPaymentOptions>>
@@ -83,18 +83,18 @@ interface SettleProps {
   onDone: () => void
 }
 
-function SettleSheet({ balanceItem, party, paymentOptions, onClose, onDone }: SettleProps) {
+function BalancePaymentSheet({ balanceItem, party, paymentOptions, onClose, onDone }: BalancePaymentProps) {
   const { pick } = useUiLanguage()
   return (
-    <BottomSheet open onClose={onClose} title={sideTexts[balanceItem.direction].settle}>
+    <BottomSheet open onClose={onClose} title={sideTexts[balanceItem.direction].payButton}>
       <div className="space-y-3">
         <Notice tone={sideTexts[balanceItem.direction].tone}>
           {pick('bal.settles')}{' '}
-          <Facts>
+          <DotSeparated>
             {pick(sourceLabel(balanceItem))}
             {balanceItem.no}
             {formatNumber(balanceItem.amount)}
-          </Facts>
+          </DotSeparated>
         </Notice>
         <PaymentForm
           party={party}
@@ -115,7 +115,7 @@ async function findPaymentOptions({ source, other_kind, source_id, no, direction
   if (other_kind === 'old_balance') return {}
   // An advance.
   if (source === 'other' || !source_id) return { noAllocation: true }
-  const document: BillTarget = {
+  const document: BillToPay = {
     document_type: source === 'invoice' || source === 'purchase' ? source : 'repair',
     document_id: source_id,
     document_no: no ?? '',
@@ -136,11 +136,11 @@ const documentPageNames: Partial<Record<BalanceSource, string>> = {
 function BalanceItemCard({
   balanceItem,
   isBusy,
-  onSettle,
+  onPay,
 }: {
   balanceItem: BalanceItem
   isBusy: boolean
-  onSettle: () => void
+  onPay: () => void
 }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
@@ -157,13 +157,13 @@ function BalanceItemCard({
             <bdi>{balanceItem.party_name}</bdi>
           </Link>
           <p className={`text-muted ${cls('sm')}`}>
-            <Facts>
+            <DotSeparated>
               {pick(sourceLabel(balanceItem))}
               {balanceItem.no && <span className="number whitespace-nowrap">{balanceItem.no}</span>}
               {balanceItem.date && (
                 <span className="number whitespace-nowrap">{formatDate(balanceItem.date)}</span>
               )}
-            </Facts>
+            </DotSeparated>
           </p>
         </div>
         <span className={`number shrink-0 text-xl font-extrabold ${sideTexts[balanceItem.direction].colour}`}>
@@ -182,10 +182,10 @@ function BalanceItemCard({
       {balanceItem.payments.map(({ no, date, amount }, index) => (
         <p key={index} className={`flex justify-between gap-3 text-muted ${cls('sm')}`}>
           <span>
-            <Facts>
+            <DotSeparated>
               {no ? <span className="number whitespace-nowrap">{no}</span> : pick('bal.notOnBill')}
               <span className="number whitespace-nowrap">{formatDate(date)}</span>
-            </Facts>
+            </DotSeparated>
           </span>
           <span className="number">{formatNumber(amount)}</span>
         </p>
@@ -203,9 +203,9 @@ function BalanceItemCard({
           size="md"
           variant={isReceivable ? 'primary' : 'secondary'}
           className={`flex-1 ${isReceivable ? '' : 'border-payable! text-payable!'}`}
-          text={sideTexts[balanceItem.direction].settle}
+          text={sideTexts[balanceItem.direction].payButton}
           loading={isBusy}
-          onClick={onSettle}
+          onClick={onPay}
         />
       </div>
     </div>

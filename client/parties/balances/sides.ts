@@ -6,12 +6,18 @@ export const bothSides = ['get', 'give'] as const
 export const sideTexts = {
   get: {
     total: 'bal.toGet',
-    word: 'bal.get',
-    settle: 'bal.receive',
+    shortLabel: 'bal.get',
+    payButton: 'bal.receive',
     tone: 'khata',
     colour: 'text-receivable',
   },
-  give: { total: 'bal.toGive', word: 'bal.give', settle: 'bal.pay', tone: 'expense', colour: 'text-payable' },
+  give: {
+    total: 'bal.toGive',
+    shortLabel: 'bal.give',
+    payButton: 'bal.pay',
+    tone: 'expense',
+    colour: 'text-payable',
+  },
 } as const
 
 export const groupTitle = ({ key, label }: BalanceGroup): TextValue =>

@@ -20,7 +20,7 @@ interface Props {
   /** The counted amount, as typed. */
   countedAmount: string
   onCount: (countedAmount: string) => void
-  onClosed: (day: DayClose) => void
+  onDayClosed: (day: DayClose) => void
   onClose: () => void
 }
 
@@ -28,7 +28,7 @@ interface Props {
  * Closes the day: the user counts the cash in the drawer, and the count is saved with the expected amount. Each day is closed
  * once.
  */
-export function DayCloseSheet({ countedAmount, onCount, onClosed, onClose }: Props) {
+export function DayCloseSheet({ countedAmount, onCount, onDayClosed, onClose }: Props) {
   const {
     data: drawer,
     error,
@@ -40,7 +40,7 @@ export function DayCloseSheet({ countedAmount, onCount, onClosed, onClose }: Pro
   const save = () =>
     closeDayMutation.mutate(
       { counted: Number(countedAmount), drawer_token: drawer!.drawer_token },
-      { onSuccess: onClosed, onError: (failure) => isPreviewStale(failure) && void refreshShopData() },
+      { onSuccess: onDayClosed, onError: (failure) => isPreviewStale(failure) && void refreshShopData() },
     )
   return (
     <BottomSheet open onClose={onClose} title="expense.dayClose">

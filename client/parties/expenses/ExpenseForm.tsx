@@ -117,7 +117,7 @@ export function ExpenseForm({ editedExpense, categoriesQuery, values, onChange, 
           <div className="w-full space-y-2">
             <SaveButton
               mutation={editedExpense ? correctMutation : createMutation}
-              missing={!category ? 'category' : values.amount ? undefined : 'expense.amount'}
+              missingField={!category ? 'category' : values.amount ? undefined : 'expense.amount'}
             />
           </div>
         </BottomBar>

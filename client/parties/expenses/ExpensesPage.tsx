@@ -11,7 +11,7 @@ import { formatDate, formatMoney, formatPeriod } from '../../foundation/format/i
 import {
   Column,
   Columns,
-  Facts,
+  DotSeparated,
   Figure,
   Figures,
   FilterChip,
@@ -123,7 +123,7 @@ export function ExpensesPage() {
         <DayCloseSheet
           countedAmount={countedAmount}
           onCount={setCountedAmount}
-          onClosed={(day) => {
+          onDayClosed={(day) => {
             setLastDayClose(day)
             setCountedAmount('')
             closeSheet()
@@ -172,12 +172,12 @@ const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & Exp
       voided={isVoid && 'del.deleted'}
       title={category}
       sub={
-        <Facts>
+        <DotSeparated>
           <span className="number">{formatDate(date)}</span>
           {description}
           {staff_name}
           {party_name}
-        </Facts>
+        </DotSeparated>
       }
       right={<MoneyAmount value={-amount} />}
       onClick={isVoid ? undefined : () => onOpen(expense)}
@@ -201,7 +201,7 @@ function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
       <Figure label="expense.inToday" help="expense.in" value={drawer && formatMoney(drawer.cash_in)} />
       <Figure label="expense.outToday" help="expense.out" value={drawer && formatMoney(drawer.cash_out)} />
       <Figure
-        main
+        isMain
         label="expense.expected"
         help="expense.expected"
         value={drawer && formatMoney(drawer.expected)}

@@ -15,8 +15,8 @@ import {
   ButtonLink,
   Column,
   Columns,
+  DotSeparated,
   ErrorNote,
-  Facts,
   Figure,
   HelpButton,
   LoadStatePage,
@@ -111,11 +111,11 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
             <bdi>{plan.party_name}</bdi>
           </h2>
           <p className={cls('md')}>
-            <Facts>
+            <DotSeparated>
               {plan.party_phone_or_city && <bdi>{plan.party_phone_or_city}</bdi>}
               {plan.item}
               <span className="number whitespace-nowrap">{plan.invoice_no}</span>
-            </Facts>
+            </DotSeparated>
           </p>
         </div>
         <PlanStatus status={plan.status} />
@@ -123,7 +123,7 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
       <div className="grid grid-cols-2 gap-2">
         <Figure label="inst.total" help="inst.total" value={formatWhole(plan.total)} />
         <Figure label="inst.paidSoFar" help="inst.paid" value={formatWhole(plan.paid)} />
-        <Figure main label="inst.remaining" help="inst.remaining" value={formatWhole(plan.remaining)} />
+        <Figure isMain label="inst.remaining" help="inst.remaining" value={formatWhole(plan.remaining)} />
       </div>
       {plan.schedule.length > 0 && (
         <div className="flex items-center gap-1">

@@ -9,7 +9,7 @@ import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   Badge,
-  Facts,
+  DotSeparated,
   ListRow,
   PageHeader,
   SearchBox,
@@ -72,14 +72,14 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
       icon={<CalendarClock size={20} />}
       iconTone={tints[overdueCount ? 'payable' : 'khata']}
       title={
-        <Facts>
+        <DotSeparated>
           {plan.party_name}
           {plan.item}
-        </Facts>
+        </DotSeparated>
       }
       sub={
         <>
-          <Facts>
+          <DotSeparated>
             {plan.party_phone_or_city && <bdi>{plan.party_phone_or_city}</bdi>}
             <span className="number whitespace-nowrap">{plan.invoice_no}</span>
             <span className="number">
@@ -88,7 +88,7 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
             <span className="whitespace-nowrap">
               {pick('inst.remaining')} <span className="number">{formatWhole(plan.remaining)}</span>
             </span>
-          </Facts>
+          </DotSeparated>
           <span className="block">
             {status !== 'active' || !next_due ? (
               <PlanStatus status={status} />

@@ -2,7 +2,7 @@ import { Check, MessageCircle, Phone } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { formatDate, formatWhole, whatsappLink } from '../../foundation/format/index.ts'
-import { Badge, Button, CardList, Facts, ListRow, Section, tints } from '../../foundation/kit/index.ts'
+import { Badge, Button, CardList, DotSeparated, ListRow, Section, tints } from '../../foundation/kit/index.ts'
 import { buildTextKey, fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -73,10 +73,10 @@ export function PlanPeople({ plan }: { plan: InstallmentPlan }) {
           <ListRow
             wrap
             title={
-              <Facts>
+              <DotSeparated>
                 {guarantor_name}
                 {pick('inst.guarantor')}
-              </Facts>
+              </DotSeparated>
             }
             sub={
               <span className="number">{[guarantor_phone, guarantor_cnic].filter(Boolean).join(' · ')}</span>

@@ -1,7 +1,7 @@
 import type { PartyJourney } from '../../../contract/reports/parties.ts'
 import { useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
-import { Facts, Figure, Figures } from '../../foundation/kit/index.ts'
+import { DotSeparated, Figure, Figures } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 const formatAmountOrDash = (rupees?: number) => (rupees === undefined ? '—' : formatMoney(rupees))
@@ -10,16 +10,16 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
   const { pick } = useUiLanguage()
   const { sold, bought, money, returns, balance_as_of: balance } = journey
   const renderBillsNote = (count: number, value?: number) => (
-    <Facts>
+    <DotSeparated>
       {`${formatWhole(count)} ${pick('audit.bills', count)}`}
       {value !== undefined && <span className="number whitespace-nowrap">{formatMoney(value)}</span>}
-    </Facts>
+    </DotSeparated>
   )
   const renderPaymentTimes = (atCounter: number, paidLater: number) => (
-    <Facts>
+    <DotSeparated>
       {`${pick('audit.journey.atCounter')} ${formatWhole(atCounter)}`}
       {`${pick('audit.journey.later')} ${formatWhole(paidLater)}`}
-    </Facts>
+    </DotSeparated>
   )
   const showsPhones = useShouldShowPhoneCount()(sold.phones, bought.phones)
   const balanceNote = balance > 0 ? 'audit.udhaar.theyOwe' : 'audit.udhaar.weOweShort'
@@ -86,10 +86,10 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
         help="party.j.returns"
         value={formatWhole(returns.sale.count + returns.purchase.count)}
         note={
-          <Facts>
+          <DotSeparated>
             <span className="number">{formatMoney(returns.sale.amount + returns.purchase.amount)}</span>
             {`${pick('audit.journey.refunded')} ${formatWhole(money.refunded_to_them)}`}
-          </Facts>
+          </DotSeparated>
         }
       />
       <Figure

@@ -10,7 +10,7 @@ import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import {
   Card,
   DateField,
-  Facts,
+  DotSeparated,
   HelpButton,
   ListRow,
   LoadState,
@@ -41,7 +41,7 @@ function Journey({ party }: Props) {
   const renderDate = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
   return (
     <Card
-      labelsButtons
+      addsTitleToButtonNames
       collapsedSummary={null}
       title="audit.journey.title"
       icon={<Route size={22} />}
@@ -66,7 +66,7 @@ function Journey({ party }: Props) {
         <>
           <div className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
             <p>
-              <Facts>
+              <DotSeparated>
                 {data.first_transaction ? (
                   <span>
                     {pick('audit.journey.first')} {renderDate(data.first_transaction)}
@@ -79,7 +79,7 @@ function Journey({ party }: Props) {
                     {pick('audit.journey.last')} {renderDate(data.last_transaction)}
                   </span>
                 )}
-              </Facts>
+              </DotSeparated>
             </p>
             <HelpButton term="party.j.firstLast" size="sm" />
           </div>
@@ -126,16 +126,16 @@ function Timeline({ events }: { events: JourneyEvent[] }) {
             <ListRow
               wrap
               title={
-                <Facts>
+                <DotSeparated>
                   {pick(`audit.journey.k.${event.kind}`)}
                   <span className="number whitespace-nowrap">{event.no}</span>
-                </Facts>
+                </DotSeparated>
               }
               sub={
-                <Facts>
+                <DotSeparated>
                   <span className="number whitespace-nowrap">{formatDate(event.date)}</span>
                   {event.devices.map(({ label }) => label).join(', ')}
-                </Facts>
+                </DotSeparated>
               }
               right={<span className="number font-bold">{formatWhole(event.amount)}</span>}
               onClick={() => navigate(documentPath(event))}

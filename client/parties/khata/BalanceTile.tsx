@@ -30,7 +30,7 @@ export function BalanceTile({ side, total, peopleCount, chosenSide, onChoose }: 
       value={total === undefined ? undefined : formatNumber(total)}
       // Keep an empty line while a search hides the number of people, so that the tile doesn't shrink.
       note={peopleCount === undefined ? '\u00a0' : `${peopleCount} ${pick('counter.people', peopleCount)}`}
-      pressed={side === chosenSide}
+      isFilterActive={side === chosenSide}
       onClick={() => onChoose(side === chosenSide ? undefined : side)}
     />
   )

@@ -8,7 +8,14 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { IconAction, PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { ExportButtons, printDocument } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { ErrorNote, Facts, IconButton, ListRow, Section, VirtualRows } from '../../foundation/kit/index.ts'
+import {
+  DotSeparated,
+  ErrorNote,
+  IconButton,
+  ListRow,
+  Section,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { AmountWithBalance } from '../AmountWithBalance.tsx'
 
@@ -16,7 +23,7 @@ import { AmountWithBalance } from '../AmountWithBalance.tsx'
 export function KhataHistory({ party }: { party: Party }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/ledger/parties/${party.id}/statement`)
   const mayCorrect = useIsOwnerOrManager()
-  const loadMutation = useMutation({
+  const loadPaymentMutation = useMutation({
     mutationFn: async (paymentId: string) => (await apiGet(`/api/v1/payments?id=${paymentId}`))[0],
   })
   const [printFailure, setPrintFailure] = useState<unknown>()
@@ -27,14 +34,14 @@ export function KhataHistory({ party }: { party: Party }) {
   const rows = data && [...data.rows].reverse()
   return (
     <Section
-      labelsButtons
+      addsTitleToButtonNames
       title="party.statement"
       help="party.statement"
       right={
         <ExportButtons path={`/api/v1/exports/parties/${party.id}/statement`} name={`khata-${party.name}`} />
       }
     >
-      <ErrorNote error={printFailure ?? loadMutation.error} />
+      <ErrorNote error={printFailure ?? loadPaymentMutation.error} />
       <VirtualRows
         rows={rows}
         error={error}
@@ -47,11 +54,11 @@ export function KhataHistory({ party }: { party: Party }) {
           <HistoryRow
             entry={entry}
             onPrint={printReceipt}
-            onEdit={mayCorrect ? loadMutation.mutate : undefined}
+            onEdit={mayCorrect ? loadPaymentMutation.mutate : undefined}
           />
         )}
       </VirtualRows>
-      <PaymentEditSheet p={loadMutation.data} onClose={loadMutation.reset} />
+      <PaymentEditSheet p={loadPaymentMutation.data} onClose={loadPaymentMutation.reset} />
     </Section>
   )
 }
@@ -83,7 +90,7 @@ function HistoryRow({ entry, onPrint, onEdit }: RowProps) {
       voided={reversed && 'del.deleted'}
       title={
         <span dir={dir}>
-          <Facts>{pick({ en: memo, roman: memo_roman, ur: memo_ur }).split(' · ')}</Facts>
+          <DotSeparated>{pick({ en: memo, roman: memo_roman, ur: memo_ur }).split(' · ')}</DotSeparated>
         </span>
       }
       sub={<span className="number">{formatDate(at)}</span>}

@@ -58,7 +58,7 @@ export function KhataPage() {
   const openOnlyMatch = useOnlyMatch({
     search,
     rows: shownParties,
-    isSettled: q === search && arePartiesLoaded(partiesQuery),
+    isUpToDate: q === search && arePartiesLoaded(partiesQuery),
     onChoose: ({ id }) => navigate(`/parties/${id}`),
   })
   return (

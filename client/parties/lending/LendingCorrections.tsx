@@ -41,8 +41,8 @@ export function LendingDateSheet({
 }
 
 interface VoidProps extends Props {
-  /** `reenterReversed`: the user will enter the amount again, in the other direction. */
-  onVoid: (reason: string, formEntry: Entry, reenterReversed: boolean) => void
+  /** `willReenterReversed`: the user will enter the amount again, in the other direction. */
+  onVoid: (reason: string, formEntry: Entry, willReenterReversed: boolean) => void
 }
 
 /** Voids a len-den entry with a reason. */

@@ -1,7 +1,7 @@
 import type { LendingEntry } from '../../../contract/ledger/payments.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
-import { Facts, HelpButton, InlineButton, Text } from '../../foundation/kit/index.ts'
+import { DotSeparated, HelpButton, InlineButton, Text } from '../../foundation/kit/index.ts'
 import { GlossText } from '../../foundation/text/gloss.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -46,10 +46,10 @@ function LendingRow({ entry, onCorrect }: EntryProps) {
             {!isLive && ` · ${pick('lending.cancelled')}`}
           </p>
           <p className={`break-words text-muted ${cls('sm')}`}>
-            <Facts>
+            <DotSeparated>
               <EntryNumberAndDate entry={entry} />
               {entry.notes}
-            </Facts>
+            </DotSeparated>
           </p>
         </div>
         <LendingAmount entry={entry} />

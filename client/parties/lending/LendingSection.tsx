@@ -100,7 +100,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
         <SayLine k="say.lending" englishOnly className="text-muted" />
       </div>
       {(entries.length > 0 || balanceFromBills !== 0) && (
-        <Totals lent={lent} borrowed={borrowed} bills={balanceFromBills} />
+        <LendingTotals lent={lent} borrowed={borrowed} bills={balanceFromBills} />
       )}
       <div className="grid gap-2.5">
         <ActionTile
@@ -175,7 +175,7 @@ function DueLine({ due }: { due: LendingDue }) {
   )
 }
 
-function Totals({
+function LendingTotals({
   lent,
   borrowed,
   bills: balanceFromBills,

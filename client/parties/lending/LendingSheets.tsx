@@ -25,7 +25,8 @@ interface Props {
 export function LendingSheets({ party, sheet, setSheet, taskMutation }: Props) {
   const closeSheet = () => setSheet(undefined)
   /** Closes this sheet or opens the next one, unless the user has already opened another. */
-  const replaceSheet = (next?: LendingSheet) => setSheet((current) => (current === sheet ? next : current))
+  const replaceSheet = (next?: LendingSheet) =>
+    setSheet((latestSheet) => (latestSheet === sheet ? next : latestSheet))
 
   const saveDate = (entry: LendingEntry, date: string) =>
     taskMutation.mutate(async () => {
@@ -36,12 +37,14 @@ export function LendingSheets({ party, sheet, setSheet, taskMutation }: Props) {
     { id, direction, amount }: LendingEntry,
     reason: string,
     formEntry: Entry,
-    reenterReversed: boolean,
+    willReenterReversed: boolean,
   ) =>
     taskMutation.mutate(async () => {
       await postEntry(formEntry, `/api/v1/payments/${id}/void`, { reason })
       replaceSheet(
-        reenterReversed ? { name: 'money', direction: direction === 'in' ? 'out' : 'in', amount } : undefined,
+        willReenterReversed
+          ? { name: 'money', direction: direction === 'in' ? 'out' : 'in', amount }
+          : undefined,
       )
     })
 

@@ -91,7 +91,7 @@ export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props
         type="button"
         full
         text="common.next"
-        missing={(isDraftStarted(draft) ? line : lines.length) ? undefined : 'goods'}
+        missingField={(isDraftStarted(draft) ? line : lines.length) ? undefined : 'goods'}
         onClick={goToNextStep}
       />
     </div>
@@ -220,7 +220,7 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
             variant="secondary"
             full
             text="old.addItem"
-            missing={line ? undefined : 'goods'}
+            missingField={line ? undefined : 'goods'}
             onClick={onAdd}
           />
         </>

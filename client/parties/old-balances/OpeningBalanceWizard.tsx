@@ -189,7 +189,7 @@ const AmountStep = ({ value, onChange, onNext }: AmountProps) => (
   <Form onSubmit={onNext}>
     <Text text="old.q3Amount" size="lg" bold />
     <AmountField label="old.amount" help="old.page" autoFocus value={value} onChange={onChange} />
-    <Button full text="common.next" missing={Number(value) > 0 ? undefined : 'old.amount'} />
+    <Button full text="common.next" missingField={Number(value) > 0 ? undefined : 'old.amount'} />
   </Form>
 )
 
@@ -245,7 +245,7 @@ function LastStep({ partyOwes, goodsValue, amount, value, onChange, saveMutation
       />
       <SaveButton
         mutation={saveMutation}
-        missing={unpaid > 0 ? undefined : partyOwes ? 'old.settledThey' : 'old.settledI'}
+        missingField={unpaid > 0 ? undefined : partyOwes ? 'old.settledThey' : 'old.settledI'}
       />
     </Form>
   )

@@ -12,7 +12,7 @@ import {
   Button,
   Card,
   CardList,
-  Facts,
+  DotSeparated,
   IconButton,
   ListRow,
   LoadState,
@@ -99,11 +99,11 @@ function OldBalanceRow({ entry, onUndo }: { entry: OpeningBalanceEntry; onUndo: 
       voided={deleted}
       title={pick(party_owes ? 'party.partyOwes' : 'party.iOwe')}
       sub={
-        <Facts>
+        <DotSeparated>
           {memo}
           <span className="number whitespace-nowrap">{formatDate(at)}</span>
           {deleted && <Badge text="del.deleted" />}
-        </Facts>
+        </DotSeparated>
       }
       right={party_owes ? <MoneyAmount value={amount} tone="ink" /> : <MoneyAmount value={-amount} />}
       actions={

@@ -1,10 +1,10 @@
 import type { Direction } from '../../../contract/ledger/payments.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
-import type { BillTarget } from './billTargets.ts'
+import type { BillToPay } from './billTargets.ts'
 
 interface Props {
-  bills: BillTarget[]
+  bills: BillToPay[]
   /** The total that is still owed on these bills. */
   unpaid: number
   direction: Direction
@@ -12,15 +12,15 @@ interface Props {
 
 /** Shows which bills a payment is for. */
 export function BillsToPay({ bills, unpaid, direction }: Props) {
-  const numbers = [...new Set(bills.map((bill) => bill.document_no))]
+  const billNumbers = [...new Set(bills.map((bill) => bill.document_no))]
   return (
     <div className="flex items-center justify-between gap-3 rounded-card bg-khata-tint px-4 py-3 text-khata">
       <div className="min-w-0">
         <div className="flex items-center gap-1">
-          <Text text={numbers.length > 1 ? 'unit.forBills' : 'unit.forBill'} size="sm" tone="muted" />
+          <Text text={billNumbers.length > 1 ? 'unit.forBills' : 'unit.forBill'} size="sm" tone="muted" />
           <HelpButton term="payment.forBill" size="sm" />
         </div>
-        <p className="number w-fit font-bold">{numbers.join(', ')}</p>
+        <p className="number w-fit font-bold">{billNumbers.join(', ')}</p>
       </div>
       <div className="shrink-0">
         <Text

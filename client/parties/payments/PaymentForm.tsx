@@ -28,7 +28,7 @@ import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyNameWithDetails, partyFacts } from '../partyFacts.tsx'
 import { BillsToPay } from './BillsToPay.tsx'
-import { allocateToBills, type BillTarget, mergeBillTargets } from './billTargets.ts'
+import { allocateToBills, type BillToPay, mergeBillsToPay } from './billTargets.ts'
 import { CoveredAmountNotice } from './CoveredAmountNotice.tsx'
 import { PaymentMethodPicker } from './PaymentMethodPicker.tsx'
 import { PaymentSaved } from './PaymentSaved.tsx'
@@ -47,7 +47,7 @@ interface Props {
   /** Called when the user closes the receipt of the saved payment. */
   onDone: (payment: PaymentResult) => void
   /** The bills that the money pays, in this order. */
-  allocations?: BillTarget[] | undefined
+  allocations?: BillToPay[] | undefined
   /** Len-den: money that is given or received without a bill. */
   isLending?: boolean
   /** The initial values of the form. */
@@ -81,7 +81,7 @@ export function PaymentForm({
 }: Props) {
   const { pick } = useUiLanguage()
   const isIncoming = direction === 'in'
-  const bills = mergeBillTargets(allocations)
+  const bills = mergeBillsToPay(allocations)
   const { debt, unpaid, covered: coveredAmount } = calculateDebt(party, direction, allocations)
   // Fill in only what isn't covered yet. If nothing is left, the field stays empty, so that nobody pays twice by mistake.
   const [amount, setAmount] = useState(() => {
@@ -191,7 +191,7 @@ export function PaymentForm({
           variant={isIncoming ? 'primary' : 'secondary'}
           text={texts.save}
           loading={saveMutation.isPending}
-          missing={
+          missingField={
             !(Number(amount) > 0)
               ? 'common.amount'
               : paymentDraftComplete(paymentDraft)
@@ -214,7 +214,7 @@ export function PaymentForm({
  * What the payer owes: `debt` on the whole khata, `unpaid` on these bills, and how much of `unpaid` is already `covered`, for
  * example by an advance.
  */
-function calculateDebt(party: Party, direction: Direction, bills: BillTarget[]) {
+function calculateDebt(party: Party, direction: Direction, bills: BillToPay[]) {
   const debt = Math.max(0, direction === 'in' ? party.balance : -party.balance)
   const unpaid = sumRupees(bills.map(({ remaining }) => remaining))
   const coveredOnBills = sumRupees(bills.map((bill) => bill.held ?? 0))

@@ -9,7 +9,7 @@ import { formatDate, formatPeriod } from '../../foundation/format/index.ts'
 import {
   Badge,
   DirectedAmount,
-  Facts,
+  DotSeparated,
   FilterChip,
   ListRow,
   PageHeader,
@@ -71,13 +71,13 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
       voided={status === 'voided'}
       title={party_name}
       sub={
-        <Facts>
+        <DotSeparated>
           {party_phone_or_city && <bdi>{party_phone_or_city}</bdi>}
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(date)}</span>
           <span className="whitespace-nowrap">{pick(buildTextKey('pay.', method))}</span>
           {status === 'voided' && <Badge text="sale.status.void" />}
-        </Facts>
+        </DotSeparated>
       }
       right={
         direction === 'in' ? (

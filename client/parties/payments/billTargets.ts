@@ -3,7 +3,7 @@ import type { Allocation } from '../../../contract/ledger/payments.ts'
 import { sumRupees, toPaisa, toRupees } from '../../../contract/money.ts'
 
 /** A bill that a payment is for, or one phone on that bill. */
-export interface BillTarget extends Omit<Allocation, 'amount'> {
+export interface BillToPay extends Omit<Allocation, 'amount'> {
   document_type: DocumentType
   document_no: string
   /** The amount that is still owed. */
@@ -13,24 +13,22 @@ export interface BillTarget extends Omit<Allocation, 'amount'> {
 }
 
 /** Combines the entries of the same bill, and adds up what they still owe. An entry for a single phone stays separate. */
-export function mergeBillTargets(targets: BillTarget[]): BillTarget[] {
-  const mergedTargets = new Map<string, BillTarget>()
-  for (const target of targets) {
-    const key = `${target.document_id} ${target.device_id ?? ''}`
-    const existingTarget = mergedTargets.get(key)
-    const remaining = existingTarget
-      ? sumRupees([existingTarget.remaining, target.remaining])
-      : target.remaining
-    mergedTargets.set(key, { ...(existingTarget ?? target), remaining })
+export function mergeBillsToPay(bills: BillToPay[]): BillToPay[] {
+  const mergedBills = new Map<string, BillToPay>()
+  for (const bill of bills) {
+    const key = `${bill.document_id} ${bill.device_id ?? ''}`
+    const existingBill = mergedBills.get(key)
+    const remaining = existingBill ? sumRupees([existingBill.remaining, bill.remaining]) : bill.remaining
+    mergedBills.set(key, { ...(existingBill ?? bill), remaining })
   }
-  return [...mergedTargets.values()]
+  return [...mergedBills.values()]
 }
 
 /** Divides an amount among the bills, in the given order. The server decides what happens to the rest. */
-export function allocateToBills(amount: number, targets: BillTarget[]): Allocation[] {
+export function allocateToBills(amount: number, bills: BillToPay[]): Allocation[] {
   let unallocated = toPaisa(amount)
   const shares: Allocation[] = []
-  for (const { document_type, document_id, device_id, remaining } of targets) {
+  for (const { document_type, document_id, device_id, remaining } of bills) {
     const share = Math.min(unallocated, toPaisa(remaining))
     if (share <= 0) continue
     unallocated -= share

@@ -13,7 +13,7 @@ import {
   mockServer,
   refusal,
 } from '../../testing/server.ts'
-import type { BillTarget } from './billTargets.ts'
+import type { BillToPay } from './billTargets.ts'
 import { PartPaymentPicker } from './PartPaymentPicker.tsx'
 import { PaymentForm } from './PaymentForm.tsx'
 import {
@@ -103,7 +103,7 @@ const saved: PaymentResult = {
   unallocated: 1000,
   party_balance_after: 8000,
 }
-const bill = (id: string, remaining: number, more: Partial<BillTarget> = {}): BillTarget => ({
+const bill = (id: string, remaining: number, more: Partial<BillToPay> = {}): BillToPay => ({
   document_type: 'invoice',
   document_id: id,
   document_no: `INV-${id}`,

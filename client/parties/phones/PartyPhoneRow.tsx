@@ -49,7 +49,7 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
           </span>
         </span>
         <span className="flex shrink-0 flex-col items-end gap-1">
-          <Badge text={roleTexts.short} tone={isBought ? 'ink' : 'ok'} />
+          <Badge text={roleTexts.shortLabel} tone={isBought ? 'ink' : 'ok'} />
           {row.returned_at ? (
             <Badge text="unit.returned" tone="bad" />
           ) : (
@@ -63,9 +63,13 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
       {seesFigures ? (
         <div className="flex items-center gap-2 px-3 pb-3">
           <div className="grid min-w-0 flex-1 grid-cols-3 gap-2">
-            <Cell label="unit.agreed" amount={row.agreed} />
-            <Cell label={roleTexts.paid} amount={row.paid} />
-            <Cell label={roleTexts.left} amount={row.remaining} colour={isUnpaid ? roleTexts.colour : ''} />
+            <LabelledAmount label="unit.agreed" amount={row.agreed} />
+            <LabelledAmount label={roleTexts.paid} amount={row.paid} />
+            <LabelledAmount
+              label={roleTexts.unpaid}
+              amount={row.remaining}
+              colour={isUnpaid ? roleTexts.colour : ''}
+            />
           </div>
           {isUnpaid && (
             <SquareButton
@@ -84,7 +88,15 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
   )
 }
 
-const Cell = ({ label, amount, colour = '' }: { label: TextValue; amount?: number; colour?: string }) => (
+const LabelledAmount = ({
+  label,
+  amount,
+  colour = '',
+}: {
+  label: TextValue
+  amount?: number
+  colour?: string
+}) => (
   <div className="flex flex-col items-start justify-between">
     <Text text={label} size="sm" tone="muted" />
     <span className={`number text-sm font-bold ${colour}`}>

@@ -46,7 +46,7 @@ export function PartyPhonesSection({ party }: { party: Party }) {
         <Text text="unit.noPhones" size="sm" tone="muted" className="card p-4" />
       ) : (
         <>
-          <Totals {...totals} />
+          <PhoneFigures {...totals} />
           <WithHelp help="party.unitsByBrand">
             <SegmentedChoice options={viewOptions} value={view} onChange={setView} />
           </WithHelp>
@@ -99,13 +99,15 @@ function PaySheet({ party, phones, onClose }: PayProps) {
   )
 }
 
-function Totals({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneTotals>) {
+function PhoneFigures({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneTotals>) {
   const { pick } = useUiLanguage()
   const canSeeCosts = useIsOwnerOrManager()
-  const countText = (count: number, agreed: number | false) =>
-    count && agreed !== false ? `${formatWhole(count)} · ${formatWhole(agreed)}` : formatWhole(count)
-  const returnedText = (returned: number) =>
-    returned > 0 && `${pick('counter.returned')} ${formatWhole(returned)}`
+  const countText = (count: number, agreedAmount: number | false) =>
+    count && agreedAmount !== false
+      ? `${formatWhole(count)} · ${formatWhole(agreedAmount)}`
+      : formatWhole(count)
+  const returnedText = (returnedCount: number) =>
+    returnedCount > 0 && `${pick('counter.returned')} ${formatWhole(returnedCount)}`
   return (
     <Figures columns={4}>
       <Figure

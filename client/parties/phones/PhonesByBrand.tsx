@@ -4,7 +4,7 @@ import { sumOf } from '../../../contract/money.ts'
 import type { PartyModel } from '../../../contract/reports/parties.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
-import { ChipButton, Facts } from '../../foundation/kit/index.ts'
+import { ChipButton, DotSeparated } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PhoneRows, type PhonesProps } from './PartyPhoneRow.tsx'
 import { groupByBrand, groupByModel, type PhoneRole, phoneRoleTexts, phoneTotals } from './phones.ts'
@@ -16,26 +16,26 @@ export function PhonesByBrand({ partyId, models, onPay }: PhonesProps & { models
   const brands = groupByBrand(models)
   const isOneBrand = brands.length === 1
   const isOneModel = isOneBrand && groupByModel(models).length === 1
-  return brands.map((brand) => (
+  return brands.map((brandGroup) => (
     <CollapsibleGroup
-      key={brand.key}
-      badge={brand.name.slice(0, 2).toUpperCase()}
-      title={brand.name}
-      models={brand.models}
-      onPay={(role) => onPay({ role, brand_id: brand.key })}
-      isOpen={isOneBrand || brand.key === openBrandId}
-      onToggle={() => setOpenBrandId(brand.key === openBrandId ? undefined : brand.key)}
+      key={brandGroup.key}
+      badge={brandGroup.name.slice(0, 2).toUpperCase()}
+      title={brandGroup.name}
+      models={brandGroup.models}
+      onPay={(role) => onPay({ role, brand_id: brandGroup.key })}
+      isOpen={isOneBrand || brandGroup.key === openBrandId}
+      onToggle={() => setOpenBrandId(brandGroup.key === openBrandId ? undefined : brandGroup.key)}
     >
-      {groupByModel(brand.models).map((model) => (
+      {groupByModel(brandGroup.models).map((modelGroup) => (
         <CollapsibleGroup
-          key={model.key}
-          title={`${model.name} × ${formatWhole(sumOf(model.models, ({ count }) => count))}`}
-          models={model.models}
-          onPay={(role) => onPay({ role, model_id: model.key })}
-          isOpen={isOneModel || model.key === openModelId}
-          onToggle={() => setOpenModelId(model.key === openModelId ? undefined : model.key)}
+          key={modelGroup.key}
+          title={`${modelGroup.name} × ${formatWhole(sumOf(modelGroup.models, ({ count }) => count))}`}
+          models={modelGroup.models}
+          onPay={(role) => onPay({ role, model_id: modelGroup.key })}
+          isOpen={isOneModel || modelGroup.key === openModelId}
+          onToggle={() => setOpenModelId(modelGroup.key === openModelId ? undefined : modelGroup.key)}
         >
-          <PhoneRows partyId={partyId} model={model.key} onPay={onPay} />
+          <PhoneRows partyId={partyId} model={modelGroup.key} onPay={onPay} />
         </CollapsibleGroup>
       ))}
     </CollapsibleGroup>
@@ -104,7 +104,7 @@ function CountsLine({ models }: Pick<GroupProps, 'models'>) {
   const isSettled = !receivable && (canSeeCosts ? !payable : !bought.count)
   return (
     <span className={`block text-muted ${cls('sm')}`}>
-      <Facts>
+      <DotSeparated>
         {bought.count > 0 && `${formatWhole(bought.count)} ${pick('unit.boughtWord')}`}
         {sold.count > 0 && `${formatWhole(sold.count)} ${pick('unit.soldWord')}`}
         {showsPayable && (
@@ -114,7 +114,7 @@ function CountsLine({ models }: Pick<GroupProps, 'models'>) {
           <span className="text-receivable">{`${pick('unit.toGetShort')} ${formatWhole(receivable)}`}</span>
         )}
         {isSettled && <span className="text-emerald-deep">{pick('unit.settled')}</span>}
-      </Facts>
+      </DotSeparated>
     </span>
   )
 }

@@ -120,11 +120,11 @@ interface OverpaidProps {
 /** Says where the money goes that the customer has paid above the total: it pays his debts, and the shop owes him the rest. */
 export function OverpaidNotices({ repair: { advance, khata: khataCredit }, paid = 0, total }: OverpaidProps) {
   const owedToCustomer = subtractRupees(advance + khataCredit + paid, total)
-  const paidOffKhata = subtractRupees(subtractRupees(advance + paid, total), owedToCustomer)
+  const paidKhataDebt = subtractRupees(subtractRupees(advance + paid, total), owedToCustomer)
   return (
     <>
-      {paidOffKhata >= 1 && (
-        <Notice title={withValues('repair.takenOffKhata', { n: formatMoney(paidOffKhata) })} />
+      {paidKhataDebt >= 1 && (
+        <Notice title={withValues('repair.takenOffKhata', { n: formatMoney(paidKhataDebt) })} />
       )}
       {owedToCustomer >= 1 && <Notice title={owedToCustomerText(owedToCustomer)} />}
     </>

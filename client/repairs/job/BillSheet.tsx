@@ -119,7 +119,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
         {error && <LoadState error={error} retry={refetch} />}
         <AmountField label="counter.labourCharge" help="repair.labour" value={labour} onChange={setLabour} />
         <Figure
-          main
+          isMain
           label="common.total"
           help="repair.total"
           value={formatMoney(sumOfParts(parts) + Number(labour))}
@@ -132,7 +132,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
             className="flex-1 px-2!"
             variant={isUnfinished ? 'secondary' : 'primary'}
             text="common.save"
-            missing={hasNamelessPart ? 'counter.partName' : undefined}
+            missingField={hasNamelessPart ? 'counter.partName' : undefined}
             loading={saveBill.isPending}
           />
           {isUnfinished && (
@@ -141,7 +141,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
               className="flex-1 px-2!"
               icon={<Check size={20} />}
               text="counter.markReady"
-              missing={hasNamelessPart ? 'counter.partName' : undefined}
+              missingField={hasNamelessPart ? 'counter.partName' : undefined}
               loading={saveBill.isPending}
               onClick={() => save(true)}
             />

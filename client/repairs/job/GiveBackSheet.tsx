@@ -33,7 +33,7 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
   // Load the repair again when the sheet opens, because a colleague may have changed the bill. The page then passes the new
   // version to this sheet.
   useShopQuery(`/api/v1/repairs/${repair.id}`, { staleTime: 0 })
-  const isOwnPhone = repair.party_id === null
+  const belongsToShop = repair.party_id === null
   const unpaid = unpaidAmount(repair, repair.total)
   // The amount that the user has typed. Until then, the field shows the rest of the bill or, for a reopened repair, what the
   // customer paid when he fetched the phone.
@@ -44,7 +44,7 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
   const [warrantyDays, setWarrantyDays] = useState(repair.warranty_days ? String(repair.warranty_days) : '')
   const handOverPhone = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/deliver`)
   const { approval, field: pinField, write: requestState } = useOwnerPin(handOverPhone, 'repair.ownerPin')
-  const paidNow = isOwnPhone ? 0 : Number(payment)
+  const paidNow = belongsToShop ? 0 : Number(payment)
   const fromKhata = Math.min(repair.khata, subtractRupees(repair.total, repair.advance + paidNow))
   const giveBack = () =>
     handOverPhone.mutate(
@@ -73,10 +73,10 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
         <Form onSubmit={giveBack}>
           <div className="card px-4 py-2">
             <TotalAndAdvance repair={repair} total={repair.total} />
-            {isOwnPhone ? <UncostedAmountNote repair={repair} /> : <AmountToCollect amount={unpaid} />}
+            {belongsToShop ? <UncostedAmountNote repair={repair} /> : <AmountToCollect amount={unpaid} />}
           </div>
-          {isOwnPhone && <MissingPurchaseNotice parts={repair.parts} />}
-          {!isOwnPhone && (
+          {belongsToShop && <MissingPurchaseNotice parts={repair.parts} />}
+          {!belongsToShop && (
             <AmountField
               label="counter.takeNow"
               help="common.paid"
@@ -84,11 +84,11 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
               onChange={setTypedPayment}
             />
           )}
-          {!isOwnPhone && paidNow < unpaid && (
+          {!belongsToShop && paidNow < unpaid && (
             <Text text="counter.restToKhata" size="sm" tone="receivable" bold />
           )}
           <OverpaidNotices repair={repair} paid={paidNow} total={repair.total} />
-          {isOwnPhone && !repair.trips.some(({ status }) => status === 'back') && (
+          {belongsToShop && !repair.trips.some(({ status }) => status === 'back') && (
             <AmountField
               label="counter.outsideCostOpt"
               help="repair.outsideCost"
@@ -105,7 +105,7 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
             onChange={setWarrantyDays}
           />
           {pinField}
-          {!isOwnPhone && repair.total === 0 && <Text text="repair.nothingBilled" tone="payable" bold />}
+          {!belongsToShop && repair.total === 0 && <Text text="repair.nothingBilled" tone="payable" bold />}
           <SaveButton mutation={requestState} text={handOverText(repair)} />
         </Form>
       </IgnoreEarlyTaps>

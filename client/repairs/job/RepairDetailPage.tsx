@@ -14,8 +14,8 @@ import {
   CardList,
   Column,
   Columns,
+  DotSeparated,
   ErrorNote,
-  Facts,
   LabelledSelect,
   ListRow,
   LoadStatePage,
@@ -93,11 +93,11 @@ function RepairCard({ repair }: { repair: RepairJob }) {
       <div className="flex items-start justify-between gap-3">
         <div className="min-w-0">
           <Text text={repair.party_name ? { en: repair.party_name } : 'repair.ownStock'} size="lg" bold />
-          <Facts>
+          <DotSeparated>
             {repair.party_phone_or_city && <bdi>{repair.party_phone_or_city}</bdi>}
             <LtrText>{repair.no}</LtrText>
             {repair.imei && <LtrText>{repair.imei}</LtrText>}
-          </Facts>
+          </DotSeparated>
         </div>
         {repair.party_phone && <CallButton phone={repair.party_phone} />}
       </div>
@@ -153,7 +153,7 @@ function TechnicianChoice({ repair }: { repair: RepairJob }) {
     <div className="space-y-2">
       <LabelledSelect
         label="rwho.tech"
-        none="rwho.anyTech"
+        emptyChoiceText="rwho.anyTech"
         options={technicians.map(({ id, name }) => ({ value: id, text: { en: name } }))}
         value={technician_id ?? ''}
         disabled={assignMutation.isPending}

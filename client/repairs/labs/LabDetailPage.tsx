@@ -8,7 +8,7 @@ import {
   Button,
   Column,
   Columns,
-  Facts,
+  DotSeparated,
   Figure,
   ListRow,
   LoadStatePage,
@@ -56,16 +56,16 @@ export function LabDetailPage() {
       <Columns>
         <Column isSticky>
           <Figure
-            main
+            isMain
             tone="repair"
             label="rlab.owe"
             help="rlab.owe"
             value={withCurrency(formatWhole(amountOwedTo(lab)))}
             note={
-              <Facts>
+              <DotSeparated>
                 {lab.phone && <LtrText>{lab.phone}</LtrText>}
                 {lab.address && <bdi>{lab.address}</bdi>}
-              </Facts>
+              </DotSeparated>
             }
           />
           <Button
@@ -103,13 +103,13 @@ function TripRow({ trip, onOpen }: { trip: TripOfLab; onOpen: () => void }) {
       wrap
       title={[trip.device_desc, trip.customer_name].filter(Boolean).join(' · ')}
       sub={
-        <Facts>
+        <DotSeparated>
           <LtrText>{trip.job_no}</LtrText>
           <TripDates trip={trip} />
           {`${trip.days} ${pick('audit.days', trip.days)}`}
           {trip.late && <b className="text-payable">{pick('rlab.lateShort')}</b>}
           {trip.problem && <bdi>{trip.problem}</bdi>}
-        </Facts>
+        </DotSeparated>
       }
       right={
         <span className="flex flex-col items-end gap-1">

@@ -9,7 +9,7 @@ import {
   BottomBar,
   Button,
   CardList,
-  Facts,
+  DotSeparated,
   ListRow,
   Notice,
   Section,
@@ -58,7 +58,7 @@ function CurrentTrip({ repairId, trip }: { repairId: string; trip: LabTrip }) {
           {trip.lab_phone && <CallButton phone={trip.lab_phone} />}
         </div>
         <p>
-          <Facts>
+          <DotSeparated>
             <span>
               {pick('rlab.sentOn')} <LtrText>{formatDate(trip.sent_on)}</LtrText>
             </span>
@@ -73,7 +73,7 @@ function CurrentTrip({ repairId, trip }: { repairId: string; trip: LabTrip }) {
                 {pick('rlab.quoted')} <LtrText>{formatMoney(trip.quoted_cost)}</LtrText>
               </span>
             )}
-          </Facts>
+          </DotSeparated>
         </p>
         {trip.problem && <Text text={{ en: trip.problem }} size="sm" />}
         {trip.late && <Text text="rlab.late" size="sm" tone="payable" bold />}
@@ -112,10 +112,10 @@ function PastTrip({ trip }: { trip: LabTrip }) {
       iconTone={tints[isFixed ? 'ok' : trip.outcome ? 'payable' : 'plain']}
       title={trip.lab_name}
       sub={
-        <Facts>
+        <DotSeparated>
           <TripDates trip={trip} />
           {pick(tripStatusText(trip))}
-        </Facts>
+        </DotSeparated>
       }
       right={trip.final_cost > 0 && <WholeNumber value={trip.final_cost} />}
       onClick={() => navigate(`/repairs/labs/${trip.lab_party_id}`)}

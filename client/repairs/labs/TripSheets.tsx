@@ -156,7 +156,7 @@ export function BackFromLabSheet({ repairId, trip, onClose }: TripSheetProps) {
           <SaveButton
             mutation={saveReturn}
             text="rlab.saveBack"
-            missing={unpaid < 0 ? 'rlab.paidNow' : undefined}
+            missingField={unpaid < 0 ? 'rlab.paidNow' : undefined}
           />
         </Form>
       </IgnoreEarlyTaps>

@@ -74,7 +74,7 @@ function BalanceSheetView({ day }: { day: Day }) {
           <AccountGroup title="books.owner" lines={data.owner} total={data.total_owner} />
         </Column>
       </Columns>
-      <BalanceCheck balanced={data.balanced} />
+      <BalanceCheck isBalanced={data.balanced} />
     </>
   )
 }
@@ -112,7 +112,7 @@ function AccountGroup({ title, lines, total }: GroupProps) {
             />
           ),
         )}
-        <FigureRow strong label="books.total" figure={formatReportMoney(total)} />
+        <FigureRow isTotal label="books.total" figure={formatReportMoney(total)} />
       </CardList>
     </Section>
   )
@@ -155,13 +155,13 @@ function TrialBalanceView({ day }: { day: Day }) {
           {renderAmount(formatReportNumber(data.credit))}
         </div>
       </CardList>
-      <BalanceCheck balanced={data.balanced} />
+      <BalanceCheck isBalanced={data.balanced} />
     </>
   )
 }
 
-const BalanceCheck = ({ balanced }: { balanced: boolean }) =>
-  balanced ? (
+const BalanceCheck = ({ isBalanced }: { isBalanced: boolean }) =>
+  isBalanced ? (
     <Notice tone="ok" icon={<Check size={20} />} title="books.ok" help="books.check" />
   ) : (
     <Notice tone="payable" icon={<TriangleAlert size={20} />} title="books.bad" help="books.check" />

@@ -22,18 +22,25 @@ interface Props {
   /** The figure of the previous period. */
   previousFigure?: string
   /** The line is the total of the lines above it. */
-  strong?: boolean
-  muted?: boolean
+  isTotal?: boolean
+  isMuted?: boolean
 }
 
 /** A line of a financial statement, for use in a `CardList`. */
-export const FigureRow = ({ label, help, figure, previousFigure, strong = false, muted = false }: Props) => (
-  <div className={`flex min-h-12 items-center gap-1 px-4 py-2 ${strong ? 'bg-ground' : ''}`}>
-    <Text text={label} bold={strong} tone={muted ? 'muted' : 'ink'} className="min-w-0 break-words" />
+export const FigureRow = ({
+  label,
+  help,
+  figure,
+  previousFigure,
+  isTotal = false,
+  isMuted = false,
+}: Props) => (
+  <div className={`flex min-h-12 items-center gap-1 px-4 py-2 ${isTotal ? 'bg-ground' : ''}`}>
+    <Text text={label} bold={isTotal} tone={isMuted ? 'muted' : 'ink'} className="min-w-0 break-words" />
     {help && <HelpButton term={help} size="sm" />}
     <span className="ms-auto flex shrink-0 flex-col items-end ps-3">
       <span
-        className={`number ${strong ? 'text-lg font-extrabold' : 'font-semibold'} ${muted ? 'text-muted' : ''}`}
+        className={`number ${isTotal ? 'text-lg font-extrabold' : 'font-semibold'} ${isMuted ? 'text-muted' : ''}`}
       >
         {figure}
       </span>

@@ -44,9 +44,9 @@ const directions = {
   in: {
     label: 'counter.cameIn',
     help: 'counter.day.cameIn',
-    prefix: 'counter.inWhy.',
-    tone: 'text-(--in)',
-    terms: {
+    reasonKeyPrefix: 'counter.inWhy.',
+    amountClass: 'text-(--in)',
+    helpTermByReason: {
       sales: 'sales',
       udhaar_back: 'udhaarBack',
       repairs: 'repairs',
@@ -58,9 +58,9 @@ const directions = {
   out: {
     label: 'counter.wentOut',
     help: 'counter.day.wentOut',
-    prefix: 'counter.outWhy.',
-    tone: 'text-(--out)',
-    terms: {
+    reasonKeyPrefix: 'counter.outWhy.',
+    amountClass: 'text-(--out)',
+    helpTermByReason: {
       stock: 'stock',
       returns: 'returns',
       expenses: 'expenses',
@@ -80,14 +80,14 @@ interface FlowProps {
 
 /** Shows how much money came in or went out, and for what reasons. Its colours are made for the background `darkCardClass`. */
 export function MoneyFlowBox({ direction, total, reasons }: FlowProps) {
-  const { label, help, prefix, tone } = directions[direction]
-  const helpTerms: Record<string, HelpTermSuffix<'counter.why.'>> = directions[direction].terms
+  const { label, help, reasonKeyPrefix, amountClass } = directions[direction]
+  const helpTerms: Record<string, HelpTermSuffix<'counter.why.'>> = directions[direction].helpTermByReason
   const nonZeroReasons = Object.entries(reasons).filter(([, amount]) => amount !== 0)
   return (
     <div data-testid={`day-${direction}`} className="space-y-2 rounded-control bg-white/10 p-3">
       <div className="flex flex-wrap items-center justify-between gap-x-3">
         <Heading text={label} help={help} />
-        <span className={`number text-xl font-extrabold ${tone}`}>{formatWhole(total)}</span>
+        <span className={`number text-xl font-extrabold ${amountClass}`}>{formatWhole(total)}</span>
       </div>
       {nonZeroReasons.length > 0 && (
         <ul className="flex flex-wrap gap-1.5">
@@ -96,7 +96,7 @@ export function MoneyFlowBox({ direction, total, reasons }: FlowProps) {
               key={reason}
               className="flex min-h-8 max-w-full items-center gap-1.5 rounded-full bg-black/25 ps-3 pe-1"
             >
-              <Text text={buildTextKey(prefix, reason)} size="sm" tone="inherit" />
+              <Text text={buildTextKey(reasonKeyPrefix, reason)} size="sm" tone="inherit" />
               <span className="number text-sm font-bold last:me-2">{formatWhole(amount)}</span>
               {helpTerms[reason] && <HelpButton term={`counter.why.${helpTerms[reason]}`} size="sm" />}
             </li>

@@ -26,9 +26,9 @@ import { OldStockTab, StockTypesTab } from './tabs/StockTabs.tsx'
 interface Tab extends Visibility {
   value: HelpTermSuffix<'report.tab.'>
   text: TextValue
-  Body: ComponentType<{ range: DateRange }>
+  Report: ComponentType<{ range: DateRange }>
   download?: Download
-  isDated?: boolean
+  isForPeriod?: boolean
 }
 
 /** The reports, with the users who may see each. Salesmen and technicians get them without costs, and only for today. */
@@ -36,16 +36,16 @@ const tabs: Tab[] = [
   {
     value: 'profit',
     text: 'counter.tabProfit',
-    Body: ProfitTab,
+    Report: ProfitTab,
     download: downloads.profit,
-    isDated: true,
+    isForPeriod: true,
     roles: managerRoles,
   },
-  { value: 'top', text: 'counter.tabTop', Body: TopSellersTab, download: downloads.top, isDated: true },
+  { value: 'top', text: 'counter.tabTop', Report: TopSellersTab, download: downloads.top, isForPeriod: true },
   {
     value: 'estimate',
     text: 'counter.tabEstimate',
-    Body: EstimateTab,
+    Report: EstimateTab,
     download: downloads.estimate,
     roles: managerRoles,
     needs: 'devices',
@@ -53,20 +53,20 @@ const tabs: Tab[] = [
   {
     value: 'old',
     text: 'counter.tabOld',
-    Body: OldStockTab,
+    Report: OldStockTab,
     download: downloads.oldStock,
     needs: 'devices',
   },
-  { value: 'types', text: 'devx.typesTab', Body: StockTypesTab, needs: 'devices' },
+  { value: 'types', text: 'devx.typesTab', Report: StockTypesTab, needs: 'devices' },
   {
     value: 'prices',
     text: 'prices.tab',
-    Body: PricesTab,
-    isDated: true,
+    Report: PricesTab,
+    isForPeriod: true,
     roles: managerRoles,
     needs: 'devices',
   },
-  { value: 'books', text: 'books.tab', Body: BooksView, roles: managerRoles },
+  { value: 'books', text: 'books.tab', Report: BooksView, roles: managerRoles },
 ]
 
 /** Shows one report at a time, with tabs to choose another. `initialTab`: the report that is shown at first. */
@@ -80,7 +80,7 @@ export function ReportTabs({ initialTab }: { initialTab: string }) {
     useState(() => urlPeriod ?? rangeOfPreset(mayManage ? 'month' : 'today')),
   )
   const visibleTabs = tabs.filter(useVisibilityFilter())
-  const { value, Body, download, isDated } =
+  const { value, Report, download, isForPeriod } =
     visibleTabs.find((tab) => tab.value === chosenTab) ?? visibleTabs[0]!
   return (
     <div className="space-y-3">
@@ -112,13 +112,13 @@ export function ReportTabs({ initialTab }: { initialTab: string }) {
         <Tabs options={visibleTabs} value={value} onChange={setChosenTab} help={`report.tab.${value}`} />
         {mayManage && (
           // Hide the period picker instead of removing it, so that it remembers that the user has chosen his own dates.
-          <div hidden={!isDated}>
+          <div hidden={!isForPeriod}>
             <PeriodPicker size="sm" value={range} onChange={setRange} weekText="counter.last7" />
           </div>
         )}
-        {!mayManage && isDated && <Text text="counter.today" tone="muted" bold />}
+        {!mayManage && isForPeriod && <Text text="counter.today" tone="muted" bold />}
       </div>
-      <Body range={range} />
+      <Report range={range} />
     </div>
   )
 }

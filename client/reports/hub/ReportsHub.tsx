@@ -62,7 +62,7 @@ export function ReportsHub() {
       </div>
       {!matchingReports.length && <EmptyNote text="hub.none" />}
       {reportGroups.map((group) => (
-        <Group
+        <ReportGroupSection
           key={group}
           group={group}
           reports={matchingReports.filter((report) => report.group === group)}
@@ -81,7 +81,15 @@ const groupTones = {
   staff: tints.plain,
 }
 
-function Group({ group, reports, range }: { group: ReportGroup; reports: ReportEntry[]; range: DateRange }) {
+function ReportGroupSection({
+  group,
+  reports,
+  range,
+}: {
+  group: ReportGroup
+  reports: ReportEntry[]
+  range: DateRange
+}) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   if (!reports.length) return null

@@ -3,18 +3,18 @@ import { type DateRange, rangeQuery } from '../../foundation/periods.tsx'
 
 export interface Download extends DocumentRequest {
   /** The file is about the chosen period. All other files show the present state. */
-  isDated?: true
+  isForPeriod?: true
 }
 
 /** The files that can be downloaded from the list of reports, the report tabs and the audit. */
 export const downloads = {
-  day: { name: 'hisaab', path: '/api/v1/exports/day', isDated: true },
+  day: { name: 'hisaab', path: '/api/v1/exports/day', isForPeriod: true },
   khata: { name: 'udhaar-khata', path: '/api/v1/exports/khata' },
-  sales: { name: 'sales', path: '/api/v1/exports/sales', isDated: true },
-  purchases: { name: 'purchases', path: '/api/v1/exports/purchases', isDated: true },
-  expenses: { name: 'expenses', path: '/api/v1/exports/expenses', isDated: true },
-  profit: { name: 'profit-loss', path: '/api/v1/exports/profit-loss', isDated: true },
-  top: { name: 'best-sellers', path: '/api/v1/exports/top-sellers', isDated: true },
+  sales: { name: 'sales', path: '/api/v1/exports/sales', isForPeriod: true },
+  purchases: { name: 'purchases', path: '/api/v1/exports/purchases', isForPeriod: true },
+  expenses: { name: 'expenses', path: '/api/v1/exports/expenses', isForPeriod: true },
+  profit: { name: 'profit-loss', path: '/api/v1/exports/profit-loss', isForPeriod: true },
+  top: { name: 'best-sellers', path: '/api/v1/exports/top-sellers', isForPeriod: true },
   estimate: { name: 'estimate', path: '/api/v1/exports/forecast' },
   stock: { name: 'stock', path: '/api/v1/exports/stock' },
   worth: { name: 'stock-worth', path: '/api/v1/exports/stock-summary' },
@@ -24,7 +24,7 @@ export const downloads = {
 } satisfies Record<string, Download>
 
 /** Returns the props for `ExportButtons`. */
-export const exportButtonProps = ({ path, name, isDated }: Download, range?: DateRange) => ({
-  path: isDated && range ? (`${path}?${rangeQuery(range)}` as typeof path) : path,
+export const exportButtonProps = ({ path, name, isForPeriod }: Download, range?: DateRange) => ({
+  path: isForPeriod && range ? (`${path}?${rangeQuery(range)}` as typeof path) : path,
   name,
 })

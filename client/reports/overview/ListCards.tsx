@@ -2,7 +2,7 @@ import { translateLoggedName } from '../../../contract/ledger/account-names.ts'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { formatDateTime, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
-import { Facts, ListRow } from '../../foundation/kit/index.ts'
+import { DotSeparated, ListRow } from '../../foundation/kit/index.ts'
 import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -111,12 +111,12 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
             className="flex flex-wrap items-baseline justify-between gap-x-3 px-4 py-2.5 text-sm"
           >
             <span className="min-w-0 break-words">
-              <Facts>
+              <DotSeparated>
                 <b className="font-semibold">{who}</b>
                 {pick(entityLabel({ action, entity, ref }))}
                 {pick(activityLabel('action', action))}
                 {ref && pick(translateLoggedName({ action, entity }, ref))}
-              </Facts>
+              </DotSeparated>
             </span>
             <Num className="text-xs text-muted">{formatDateTime(at)}</Num>
           </div>

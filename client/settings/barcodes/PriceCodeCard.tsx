@@ -91,14 +91,16 @@ export function PriceCodeCard({ shop }: ShopProps) {
               </div>
               <div dir="ltr" className="grid grid-cols-5 gap-1.5 @lg:grid-cols-10">
                 {[1, 2, 3, 4, 5, 6, 7, 8, 9, 0].map((digit) => (
-                  <SignBox
+                  <SymbolField
                     key={digit}
                     caption={String(digit)}
                     ariaLabel={`${pick('pcode.signFor')} ${digit}`}
                     value={pattern.digits[digit]!}
-                    onChange={(sign) =>
+                    onChange={(symbol) =>
                       form.change({
-                        digits: pattern.digits.map((oldSign, index) => (index === digit ? sign : oldSign)),
+                        digits: pattern.digits.map((oldSymbol, index) =>
+                          index === digit ? symbol : oldSymbol,
+                        ),
                       })
                     }
                   />
@@ -109,7 +111,7 @@ export function PriceCodeCard({ shop }: ShopProps) {
               <FieldLabel label="pcode.units" help="settings.priceCodeUnits" />
               <div className="grid grid-cols-3 gap-2">
                 {(['lakh', 'thousand', 'hundred'] as const).map((size) => (
-                  <SignBox key={size} caption={pick(`pcode.${size}`)} {...form.field(size)} />
+                  <SymbolField key={size} caption={pick(`pcode.${size}`)} {...form.field(size)} />
                 ))}
               </div>
             </div>
@@ -136,15 +138,15 @@ export function PriceCodeCard({ shop }: ShopProps) {
   )
 }
 
-interface SignProps {
+interface SymbolProps {
   caption: string
   ariaLabel?: string
   value: string
-  onChange: (sign: string) => void
+  onChange: (symbol: string) => void
 }
 
 /** A field for a single character. Typing another one replaces it. */
-function SignBox({ caption, ariaLabel, value, onChange }: SignProps) {
+function SymbolField({ caption, ariaLabel, value, onChange }: SymbolProps) {
   const { cls } = useUiLanguage()
   return (
     <label className="min-w-0 text-center">

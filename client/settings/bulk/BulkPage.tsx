@@ -105,7 +105,7 @@ export function BulkPage() {
             {kind && (check || result) && (
               <div ref={resultRef} className="scroll-mt-8">
                 {check && (
-                  <CheckResult kind={kind} check={check} isUntried={busy !== 'import' && !error}>
+                  <CheckResult kind={kind} check={check} isBeforeImport={busy !== 'import' && !error}>
                     <ErrorNote error={error} />
                     {busy === 'import' && <UploadProgress step="import" />}
                     <Button

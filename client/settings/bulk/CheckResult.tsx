@@ -41,12 +41,12 @@ interface Props {
   kind: BulkKind
   check: BulkPreview
   /** The user hasn't tried to import this file yet. */
-  isUntried: boolean
+  isBeforeImport: boolean
   /** The import button. It stays visible, however many rows there are. */
   children: ReactNode
 }
 
-export function CheckResult({ kind, check, isUntried, children }: Props) {
+export function CheckResult({ kind, check, isBeforeImport, children }: Props) {
   const { pick } = useUiLanguage()
   const [openedRow, setOpenedRow] = useState<BulkPreviewRow>()
   // The status whose rows are shown. `undefined`: all rows.
@@ -78,14 +78,14 @@ export function CheckResult({ kind, check, isUntried, children }: Props) {
           {fillIn(pick('bulk.alreadyImported'), { when: formatDateTime(check.already_imported_at) })}
         </Notice>
       )}
-      {isUntried && <Text text="bulk.previewHint" size="sm" tone="muted" />}
+      {isBeforeImport && <Text text="bulk.previewHint" size="sm" tone="muted" />}
       <VirtualRows
         rows={shownStatus ? check.rows.filter((row) => row.status === shownStatus) : check.rows}
         keyOf={({ row }) => String(row)}
       >
         {(row) => <RowLine kind={kind} row={row} onOpen={() => setOpenedRow(row)} />}
       </VirtualRows>
-      <BottomBar onCard>
+      <BottomBar isOnCard>
         <div className="w-full space-y-2">
           {!check.can_import && (
             <Text text={check.counts.error ? 'bulk.fixFirst' : 'bulk.noRows'} size="sm" tone="payable" />

@@ -8,7 +8,7 @@ import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { formatDateTime, formatNumber } from '../../foundation/format/index.ts'
 import {
   CardList,
-  Facts,
+  DotSeparated,
   IconButton,
   ListRow,
   LoadState,
@@ -73,17 +73,17 @@ function ImportRow({ record, onUndo }: { record: BulkImportRecord; onUndo: () =>
     <ListRow
       wrap
       voided={isFullyUndone}
-      title={<Facts>{[pick(`bulk.kind.${kind}`), file_name]}</Facts>}
+      title={<DotSeparated>{[pick(`bulk.kind.${kind}`), file_name]}</DotSeparated>}
       sub={
         <>
-          <Facts>
+          <DotSeparated>
             {[
               formatDateTime(at),
               by,
               createdText(created) || `${formatNumber(rows_ok)} ${pick('bulk.rows')}`,
               taken_back_at && `${pick('bulk.takenBack')} \u2068${formatDateTime(taken_back_at)}\u2069`,
             ]}
-          </Facts>
+          </DotSeparated>
           {is_cut_off && <Text text="bulk.cutOff" size="sm" tone="payable" />}
         </>
       }

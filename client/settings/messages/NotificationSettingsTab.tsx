@@ -93,12 +93,17 @@ function OwnerCard({ form }: CardProps) {
         onChange={(email) => change({ owner_email: email.trim() || null })}
       />
       <div>
-        <ChannelToggles form={form} event="owner_on_sale" help="notif.ownerOnSale" text={['notif.onSale']} />
+        <ChannelToggles
+          form={form}
+          event="owner_on_sale"
+          help="notif.ownerOnSale"
+          textParts={['notif.onSale']}
+        />
         <ChannelToggles
           form={form}
           event="owner_on_purchase"
           help="notif.ownerOnPurchase"
-          text={['notif.onPurchase']}
+          textParts={['notif.onPurchase']}
         />
       </div>
     </Card>
@@ -130,7 +135,7 @@ function DailyReportCard({ form, savedSettings }: CardProps & { savedSettings: N
           form={form}
           event="owner_daily_report"
           help="notif.dailyReportOn"
-          text={['notif.dailyReportOn']}
+          textParts={['notif.dailyReportOn']}
         />
       </div>
       <TimeFieldWithDefault
@@ -155,7 +160,7 @@ function RemindersCard({ form }: CardProps) {
         form={form}
         field="customer_reminder_whatsapp"
         help="notif.remindAuto"
-        text={['notif.remindAuto']}
+        textParts={['notif.remindAuto']}
       />
       <ReminderDays {...form.field('reminder_after_days')} />
       <TimeFieldWithDefault help="notif.remindTime" defaultTime="11:00" {...form.field('reminder_time')} />
@@ -178,20 +183,20 @@ function CustomerCard({ form }: CardProps) {
           form={form}
           event="customer_on_sale"
           help="notif.customerOnSale"
-          text={['notif.onSale']}
+          textParts={['notif.onSale']}
         />
         {form.fields.customer_on_sale_email && <Text text="notif.noCustomerEmail" size="sm" tone="gold" />}
         <NotificationToggleRow
           form={form}
           field="customer_on_payment_whatsapp"
           help="notif.customerOnPayment"
-          text={['notif.onPayment']}
+          textParts={['notif.onPayment']}
         />
         <NotificationToggleRow
           form={form}
           field="seller_on_purchase_whatsapp"
           help="notif.sellerOnPurchase"
-          text={['notif.toSeller', 'notif.onPurchase']}
+          textParts={['notif.toSeller', 'notif.onPurchase']}
         />
       </div>
     </Card>
@@ -204,7 +209,9 @@ function LanguageCard({ form }: CardProps) {
       <SegmentedChoice
         options={languages}
         value={form.fields.language ?? 'shop'}
-        onChange={(chosen) => form.change({ language: chosen === 'shop' ? null : chosen })}
+        onChange={(chosenLanguage) =>
+          form.change({ language: chosenLanguage === 'shop' ? null : chosenLanguage })
+        }
       />
     </Card>
   )
@@ -232,7 +239,7 @@ type EventWithEmail = ToggleField extends infer Field
 interface ToggleProps {
   form: SettingsForm
   help: HelpTerm
-  text: TextValue[]
+  textParts: TextValue[]
 }
 
 /** Switches the message about an event on or off, for WhatsApp and for e-mail. */
@@ -243,12 +250,12 @@ const ChannelToggles = ({ event, ...props }: ToggleProps & { event: EventWithEma
   </>
 )
 
-function NotificationToggleRow({ form, field, help, text }: ToggleProps & { field: ToggleField }) {
+function NotificationToggleRow({ form, field, help, textParts }: ToggleProps & { field: ToggleField }) {
   const { pick } = useUiLanguage()
   const channel = field.endsWith('email') ? 'notif.email' : 'notif.whatsapp'
   return (
     <Checkbox
-      text={{ en: [...text, channel as TextValue].map((part) => pick(part)).join(' · ') }}
+      text={{ en: [...textParts, channel as TextValue].map((part) => pick(part)).join(' · ') }}
       help={help}
       {...form.field(field)}
     />

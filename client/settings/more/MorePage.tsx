@@ -7,7 +7,7 @@ import { useSession } from '../../foundation/connection/session.ts'
 import {
   Button,
   DirChevron,
-  Facts,
+  DotSeparated,
   FieldLabel,
   Section,
   SegmentedChoice,
@@ -108,11 +108,11 @@ function UserCard({ user }: { user: MeUser }) {
   return (
     <div className="card space-y-3 p-4">
       <p dir="ltr" className={`text-center font-semibold ${cls('md')}`}>
-        <Facts>
+        <DotSeparated>
           {user.name}
           <span className="number">{user.phone}</span>
           {pick(`staff.roles.${user.role}`)}
-        </Facts>
+        </DotSeparated>
       </p>
       <Button
         type="button"

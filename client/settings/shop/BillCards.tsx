@@ -150,13 +150,13 @@ export function PrintOptionsCard({ shop }: ShopProps) {
       ...print_prefs,
       ...otherBankFields,
       bankName: bank,
-      english: terms ?? '',
-      urdu: terms_ur ?? '',
+      englishTerms: terms ?? '',
+      urduTerms: terms_ur ?? '',
     }),
-    ({ english, urdu, bankName, title, account, iban, wallet, ...print_prefs }) => ({
+    ({ englishTerms, urduTerms, bankName, title, account, iban, wallet, ...print_prefs }) => ({
       print_prefs,
-      terms: english.trim() || null,
-      terms_ur: urdu.trim() || null,
+      terms: englishTerms.trim() || null,
+      terms_ur: urduTerms.trim() || null,
       bank_details: { bank: bankName, title, account, iban, wallet },
     }),
   )
@@ -187,14 +187,14 @@ export function PrintOptionsCard({ shop }: ShopProps) {
           dir="ltr"
           placeholder="No return after 7 days. Warranty by the company."
           maxLength={1000}
-          {...field('english')}
+          {...field('englishTerms')}
         />
         <TextArea
           label="biz.termsUr"
           help="biz.termsUr"
           maxLength={1000}
           {...urduFieldProps}
-          {...field('urdu')}
+          {...field('urduTerms')}
         />
         <div className="space-y-3 rounded-control border border-line p-3">
           <FieldLabel label="biz.bank" help="biz.bank" />

@@ -29,7 +29,7 @@ export function FbrSettingsCard() {
   if (!savedSettings && !error) return null
   return (
     <SettingsCard
-      labelsButtons={false}
+      addsTitleToButtonNames={false}
       title="fbr.title"
       hint="fbr.hint"
       help="fbr.what"

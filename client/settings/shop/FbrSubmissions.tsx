@@ -2,7 +2,7 @@ import { translateAuthorityReason } from '../../../contract/trade/authority-reas
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
+import { Button, DotSeparated, ErrorNote, HelpButton, LoadState } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { fbrTimeout, SendAgainButton } from '../../trade/bills/FbrBillStrip.tsx'
 
@@ -47,10 +47,10 @@ export function FbrSubmissions() {
                   {invoice_no} · <span className="whitespace-nowrap">{formatDate(created_at)}</span>
                 </b>
                 <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
-                  <Facts>
+                  <DotSeparated>
                     {!may_be_filed && pick(status === 'rejected' ? 'fbr.rejected' : 'fbr.waiting')}
                     {pick(translateAuthorityReason(last_error))}
-                  </Facts>
+                  </DotSeparated>
                 </p>
               </div>
               <SendAgainButton

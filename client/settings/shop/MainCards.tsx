@@ -66,7 +66,7 @@ export function MainCards({ form }: { form: CardForm<MainFields> }) {
           <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
           <AutoColumns>
             <TextField label="settings.city" help="settings.city" maxLength={80} {...field('city')} />
-            <PhoneField landline label="settings.phone" help="settings.phone" {...field('phone')} />
+            <PhoneField allowsLandline label="settings.phone" help="settings.phone" {...field('phone')} />
           </AutoColumns>
         </SettingsCard>
 

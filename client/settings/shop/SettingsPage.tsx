@@ -76,10 +76,11 @@ function AllCards({ shop }: ShopProps) {
 
 /** Scrolls to the card that a link names in `state.card`, because the page is twenty screens long on a phone. */
 function useScrollToLinkedCard() {
-  const card: string | undefined = useLocation().state?.card
+  const linkedCardTestid: string | undefined = useLocation().state?.card
   useEffect(() => {
-    if (card) document.querySelector(`[data-testid="${card}"]`)?.scrollIntoView?.({ block: 'center' })
-  }, [card])
+    if (linkedCardTestid)
+      document.querySelector(`[data-testid="${linkedCardTestid}"]`)?.scrollIntoView?.({ block: 'center' })
+  }, [linkedCardTestid])
 }
 
 const BusinessCards = ({ shop }: ShopProps) => (

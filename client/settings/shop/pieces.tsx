@@ -3,7 +3,7 @@ import type { ComponentProps, PropsWithChildren, ReactNode } from 'react'
 import { Link, useLocation } from 'react-router'
 import {
   Card,
-  Facts,
+  DotSeparated,
   Form,
   type MutationState,
   SaveButton,
@@ -23,13 +23,15 @@ interface SettingsCardProps extends ComponentProps<typeof Card> {
 /** A card of the settings page. To open a certain card, a link sets `state.card` to its `testid`. */
 export function SettingsCard({ summary, testid, ...card }: SettingsCardProps) {
   const { pick } = useUiLanguage()
-  const linkedCard: string | undefined = useLocation().state?.card
+  const linkedCardTestid: string | undefined = useLocation().state?.card
   const summaryTexts = summary.filter(Boolean)
   return (
     <Card
-      labelsButtons
-      opened={linkedCard !== undefined && linkedCard === testid}
-      collapsedSummary={summaryTexts.length ? <Facts>{summaryTexts}</Facts> : pick('acc.grades.unspecified')}
+      addsTitleToButtonNames
+      startsOpen={linkedCardTestid !== undefined && linkedCardTestid === testid}
+      collapsedSummary={
+        summaryTexts.length ? <DotSeparated>{summaryTexts}</DotSeparated> : pick('acc.grades.unspecified')
+      }
       testid={testid}
       {...card}
     />

@@ -2,7 +2,7 @@ import { Hash, KeyRound } from 'lucide-react'
 import { matchUserAgent } from '../../../contract/users/browsers.ts'
 import type { CredentialEvent } from '../../../contract/users/users.ts'
 import { formatDateTime } from '../../foundation/format/index.ts'
-import { EmptyNote, Facts } from '../../foundation/kit/index.ts'
+import { DotSeparated, EmptyNote } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 export function CredentialList({ rows }: { rows: CredentialEvent[] }) {
@@ -45,10 +45,10 @@ function EventRow({ kind, action, user_name, role, by_kind, by_name, at, user_ag
         </p>
         <p className="text-xs text-muted">
           <span className="number">
-            <Facts>
+            <DotSeparated>
               {formatDateTime(at)}
               {shortDeviceName(user_agent)}
-            </Facts>
+            </DotSeparated>
           </span>
         </p>
       </div>

@@ -9,8 +9,8 @@ import {
   Alert,
   Button,
   Card,
+  DotSeparated,
   ErrorNote,
-  Facts,
   ListRow,
   LoadState,
   Notice,
@@ -120,10 +120,10 @@ function KeyRow({ fingerprintKey: { name, kind, last_used_at, created_at }, disa
       <ListRow
         title={name}
         sub={
-          <Facts>
+          <DotSeparated>
             {pick(kind === 'device' ? 'fp.app' : 'fp.website')}
             <span className="number">{formatDate(last_used_at ?? created_at)}</span>
-          </Facts>
+          </DotSeparated>
         }
         right={
           <button

@@ -76,7 +76,7 @@ export function StaffActivityTab() {
 
 function ActivityLog({ user: { user_id }, periodQuery }: { user: StaffActivityRow; periodQuery: string }) {
   const { pick } = useUiLanguage()
-  const { rows, error, retry, more } = usePaginatedList(
+  const { rows, error, retry, nextPage } = usePaginatedList(
     `/api/v1/staff-activity/${user_id}/log?${periodQuery}`,
   )
   if (!rows) return <LoadState error={error} retry={retry} />
@@ -102,7 +102,7 @@ function ActivityLog({ user: { user_id }, periodQuery }: { user: StaffActivityRo
           right={amount !== null && <span className="number font-bold">{formatWhole(amount)}</span>}
         />
       ))}
-      {more && <LoadMoreOnScroll more={more} />}
+      {nextPage && <LoadMoreOnScroll nextPage={nextPage} />}
     </CardList>
   )
 }

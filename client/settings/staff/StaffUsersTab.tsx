@@ -78,7 +78,7 @@ const roleOptions = (['salesman', 'technician', 'manager'] as const).map((value)
 const roleFieldProps = { label: 'staff.role', help: 'staff.role', options: roleOptions } as const
 
 // `new-password` prevents the browser from filling in the owner's own password.
-const newPassword = {
+const newPasswordFieldProps = {
   type: 'password',
   dir: 'ltr',
   autoComplete: 'new-password',
@@ -115,7 +115,7 @@ function NewUserSheet({
           onChange={setPhone}
         />
         <TextField
-          {...newPassword}
+          {...newPasswordFieldProps}
           label="staff.password"
           help="staff.password"
           value={password}
@@ -168,7 +168,7 @@ function UserSheet({ openedUser, onClose }: { openedUser: OpenedUser; onClose: (
         />
         <Form focus={false} onSubmit={() => saveChanges({ password })}>
           <TextField
-            {...newPassword}
+            {...newPasswordFieldProps}
             label="staff.resetPassword"
             help="staff.resetPassword"
             value={password}

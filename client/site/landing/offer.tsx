@@ -78,7 +78,7 @@ export function Differences() {
           badge={getText('landing.uniqueBadge')}
           title="landing.uniqueTitle"
           sub="landing.uniqueSub"
-          dark
+          isOnDark
         />
         <ul className={cardGridClass}>
           {uniqueCards.map(({ key, icon, shot, web, isOtherLanguage }) => (

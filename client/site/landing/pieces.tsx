@@ -46,24 +46,26 @@ interface HeadingProps {
   badge?: ReactNode
   title: string
   sub?: string
-  dark?: boolean
+  isOnDark?: boolean
   children?: ReactNode
 }
 
-export function SectionHeading({ badge, title, sub, dark = false, children }: HeadingProps) {
+export function SectionHeading({ badge, title, sub, isOnDark = false, children }: HeadingProps) {
   const getText = useTextByKey()
   return (
     <div className="mb-8 max-w-3xl wide:mb-12">
       {badge && (
         <p
-          className={`mb-4 inline-flex items-center gap-2 rounded-full px-3.5 py-1 text-[0.8125rem] font-bold ${dark ? 'bg-white/10 text-[#f0c869]' : tints.ok}`}
+          className={`mb-4 inline-flex items-center gap-2 rounded-full px-3.5 py-1 text-[0.8125rem] font-bold ${isOnDark ? 'bg-white/10 text-[#f0c869]' : tints.ok}`}
         >
           {badge}
         </p>
       )}
       <h2 className={headingClass}>{getText(title)}</h2>
       {sub && (
-        <p className={`mt-3 text-[1.0625rem] ${dark ? 'text-[#c3cec7]' : 'text-muted'}`}>{getText(sub)}</p>
+        <p className={`mt-3 text-[1.0625rem] ${isOnDark ? 'text-[#c3cec7]' : 'text-muted'}`}>
+          {getText(sub)}
+        </p>
       )}
       {children}
     </div>
@@ -167,9 +169,9 @@ export function FeatureCard({ icon, title, text, tone, shot }: CardProps) {
 export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: string }) {
   const getText = useTextByKey()
   // `t` is the title, `s` the summary, `e` the text for shops, and `x1` to `x3` are the points for technical readers.
-  const text = (field: string) => getText(`landing.guide.${name}.${field}`)
+  const getGuideText = (field: string) => getText(`landing.guide.${name}.${field}`)
   const points = countList(3)
-    .map((no) => text(`x${no}`))
+    .map((no) => getGuideText(`x${no}`))
     .filter((point) => point && !point.startsWith('landing.'))
   const boxHeadClass = 'mb-2 flex items-center gap-2 text-[0.875rem] font-bold'
   return (
@@ -180,8 +182,8 @@ export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: s
             <IconTile icon={icon} />
           </span>
           <span className={`min-w-0 flex-1 self-start ${shot ? 'me-13' : ''}`}>
-            <span className="block font-bold">{text('t')}</span>
-            <span className="block text-[0.875rem] text-muted">{text('s')}</span>
+            <span className="block font-bold">{getGuideText('t')}</span>
+            <span className="block text-[0.875rem] text-muted">{getGuideText('s')}</span>
           </span>
           <Chevron />
         </summary>
@@ -191,7 +193,7 @@ export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: s
               <icons.shop size={16} />
               {getText('landing.guideShop')}
             </p>
-            <p className="text-[0.9375rem]">{text('e')}</p>
+            <p className="text-[0.9375rem]">{getGuideText('e')}</p>
           </div>
           <div className="rounded-xl bg-ground p-4">
             <p className={`${boxHeadClass} text-emerald-deep`}>

@@ -6,7 +6,7 @@ import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../foundation/c
 import { formatNumber, formatWhole } from '../../foundation/format/index.ts'
 import {
   Badge,
-  Facts,
+  DotSeparated,
   Figure,
   ListRow,
   Section,
@@ -41,7 +41,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
   } = result
   // A shop that sells only accessories sees no figures about phones.
   const hasUnits = useShouldShowPhoneCount()(in_stock)
-  const renderUnitRow =
+  const createUnitRowRenderer =
     (right?: ReactNode) =>
     ({ id, imei1, barcode, label }: StockCountResult['missing'][number]) => (
       <CountRow title={imei1} sub={[barcode, label]} right={right} onClick={() => navigate(`/stock/${id}`)} />
@@ -72,7 +72,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
           <Text text={withValues('count.inStock', { n: formatWhole(in_stock) })} />
         </WithHelp>
       )}
-      <CountList title="count.missing" rows={missingUnits} renderRow={renderUnitRow()}>
+      <CountList title="count.missing" rows={missingUnits} renderRow={createUnitRowRenderer()}>
         {mayWriteOff && <Text text="count.wayOut" size="sm" tone="muted" />}
       </CountList>
       <CountList
@@ -80,7 +80,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
         rows={unexpectedScans}
         renderRow={({ code, reason, imei1, device_id }) => (
           <CountRow
-            alarming
+            isAlarming
             title={code}
             sub={[pick(reason === 'not_found' ? 'barcode.notFound' : `stock.status.${reason}`), imei1]}
             {...(device_id && { onClick: () => navigate(`/stock/${device_id}`) })}
@@ -113,7 +113,7 @@ export function CountResult({ result }: { result: StockCountResult }) {
       <CountList
         title="count.found"
         rows={foundUnits}
-        renderRow={renderUnitRow(<Check size={20} className="text-emerald-deep" />)}
+        renderRow={createUnitRowRenderer(<Check size={20} className="text-emerald-deep" />)}
       />
     </>
   )
@@ -146,14 +146,14 @@ interface RowProps {
   sub: (string | false | null)[]
   right?: ReactNode
   onClick?: () => void
-  alarming?: boolean
+  isAlarming?: boolean
 }
 
-const CountRow = ({ title, sub, alarming, ...rowProps }: RowProps) => (
+const CountRow = ({ title, sub, isAlarming, ...rowProps }: RowProps) => (
   <ListRow
     wrap
-    title={<span className={alarming ? 'text-payable' : ''}>{title}</span>}
-    sub={<Facts>{sub}</Facts>}
+    title={<span className={isAlarming ? 'text-payable' : ''}>{title}</span>}
+    sub={<DotSeparated>{sub}</DotSeparated>}
     {...rowProps}
   />
 )

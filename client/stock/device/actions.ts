@@ -68,12 +68,12 @@ function buildActionsByKey(
     isAvailable,
     run,
   })
-  const opensPage = (path: string) => () => navigateTo(path)
-  const opensSheet = (name: DeviceSheetName) => () => openSheet(name)
-  const postsEvent = (type: StatusEvent) => () => postEvent(type)
+  const pageOpener = (path: string) => () => navigateTo(path)
+  const sheetOpener = (name: DeviceSheetName) => () => openSheet(name)
+  const eventPoster = (type: StatusEvent) => () => postEvent(type)
 
-  const inStock = status === 'in_stock'
-  const onShelf = isOnShelf(status)
+  const isInStock = status === 'in_stock'
+  const isUnitOnShelf = isOnShelf(status)
   const isUsed = unit.condition !== 'box_pack'
   const purchaseId = mayManage && findPurchaseEvent(history)?.document_id
   const unsoldPurchaseId = !wasSoldSincePurchase(history) && purchaseId
@@ -83,35 +83,35 @@ function buildActionsByKey(
   // `verify` stays available after the check, because the police may ask for its papers.
   // biome-ignore format: a table
   return {
-    sell: createAction('stock.sell', onShelf && idCheckStatus !== 'flagged', opensPage(`/sale/new?device=${id}`)),
-    verify: createAction('stock.verify', idCheckStatus !== 'not_required' || isUsed, opensPage(`/stock/${id}/verify`)),
-    return: createAction('counter.returnJob', status === 'sold', opensPage(`/return/new?device=${id}`)),
-    loan: createAction('stock.loanOut', inStock, opensSheet('loan')),
-    faulty: createAction('stock.markFaulty', inStock, opensSheet('faulty')),
-    faultEdit: createAction('faulty.edit', status === 'faulty', opensSheet('faulty')),
-    faultyCleared: createAction('stock.faultyCleared', status === 'faulty', postsEvent('faulty_cleared')),
-    repair: createAction('stock.sendRepair', onShelf, opensPage(`/repairs/new?device=${id}`)),
-    repairBack: createAction('stock.repairReturned', status === 'in_repair', postsEvent('repair_returned')),
-    approvalBack: createAction('stock.approvalReturned', status === 'with_customer_for_approval', postsEvent('approval_returned')),
-    sticker: createAction('label.button', true, opensSheet('sticker')),
-    price: createAction('stock.changePrice', true, opensSheet('price')),
-    note: createAction('stock.addNote', true, opensSheet('note')),
-    edit: createAction('crud.editDetails', true, opensSheet('edit')),
-    changeSeller: createAction('purchase.fix.partyButton', purchaseId, opensPage(`/purchases/${purchaseId}?change=1`)),
-    changePaid: createAction('purchase.paidFix.button', purchaseId, opensPage(`/purchases/${purchaseId}?paid=1`)),
-    returnSeller: createAction('pret.button', purchaseId && onShelf, opensPage(`/purchases/${purchaseId}?return=${id}`)),
-    fixCost: createAction('purchase.costFix.button', unsoldPurchaseId && hasPurchasePrice && isOwnedByShop(status), opensSheet('fixCost')),
-    changeBuyer: createAction('sale.fix.button', saleId, opensPage(`/sales/${saleId}?change=1`)),
-    balances: createAction('bal.short', mayManage, opensPage(`/balances?q=${encodeURIComponent(unit.imei1)}`)),
-    fixImei: createAction('stock.fixImei.button', mayManage && takesImei(unit), opensSheet('fixImei')),
-    lock: createAction('devx.lock.button', isUsed, opensSheet('lock')),
-    retype: createAction('devx.retype', mayManage && unit.category !== 'laptop', opensSheet('retype')),
-    transfer: createAction('transfer.sendBranch', onShelf && mayManage && hasBranches, opensPage(`/transfers/new?device=${id}`)),
-    removeOld: createAction('crud.removeOldStock', mayManage && onShelf && isUntouchedOpeningStock(history), opensSheet('removeOld')),
-    writeOff: createAction('stock.writeOff', mayManage && onShelf, opensSheet('writeOff')),
-    turnedUp: createAction('stock.turnedUp', mayManage && isWrittenOff(unit), opensSheet('turnedUp')),
-    deletePurchase: createAction('del.deletePurchase', unsoldPurchaseId && onShelf, opensPage(`/purchases/${purchaseId}?delete=1`)),
-    deleteSale: createAction('del.deleteSale', saleId, opensPage(`/sales/${saleId}?delete=1`)),
+    sell: createAction('stock.sell', isUnitOnShelf && idCheckStatus !== 'flagged', pageOpener(`/sale/new?device=${id}`)),
+    verify: createAction('stock.verify', idCheckStatus !== 'not_required' || isUsed, pageOpener(`/stock/${id}/verify`)),
+    return: createAction('counter.returnJob', status === 'sold', pageOpener(`/return/new?device=${id}`)),
+    loan: createAction('stock.loanOut', isInStock, sheetOpener('loan')),
+    faulty: createAction('stock.markFaulty', isInStock, sheetOpener('faulty')),
+    faultEdit: createAction('faulty.edit', status === 'faulty', sheetOpener('faulty')),
+    faultyCleared: createAction('stock.faultyCleared', status === 'faulty', eventPoster('faulty_cleared')),
+    repair: createAction('stock.sendRepair', isUnitOnShelf, pageOpener(`/repairs/new?device=${id}`)),
+    repairBack: createAction('stock.repairReturned', status === 'in_repair', eventPoster('repair_returned')),
+    approvalBack: createAction('stock.approvalReturned', status === 'with_customer_for_approval', eventPoster('approval_returned')),
+    sticker: createAction('label.button', true, sheetOpener('sticker')),
+    price: createAction('stock.changePrice', true, sheetOpener('price')),
+    note: createAction('stock.addNote', true, sheetOpener('note')),
+    edit: createAction('crud.editDetails', true, sheetOpener('edit')),
+    changeSeller: createAction('purchase.fix.partyButton', purchaseId, pageOpener(`/purchases/${purchaseId}?change=1`)),
+    changePaid: createAction('purchase.paidFix.button', purchaseId, pageOpener(`/purchases/${purchaseId}?paid=1`)),
+    returnSeller: createAction('pret.button', purchaseId && isUnitOnShelf, pageOpener(`/purchases/${purchaseId}?return=${id}`)),
+    fixCost: createAction('purchase.costFix.button', unsoldPurchaseId && hasPurchasePrice && isOwnedByShop(status), sheetOpener('fixCost')),
+    changeBuyer: createAction('sale.fix.button', saleId, pageOpener(`/sales/${saleId}?change=1`)),
+    balances: createAction('bal.short', mayManage, pageOpener(`/balances?q=${encodeURIComponent(unit.imei1)}`)),
+    fixImei: createAction('stock.fixImei.button', mayManage && takesImei(unit), sheetOpener('fixImei')),
+    lock: createAction('devx.lock.button', isUsed, sheetOpener('lock')),
+    retype: createAction('devx.retype', mayManage && unit.category !== 'laptop', sheetOpener('retype')),
+    transfer: createAction('transfer.sendBranch', isUnitOnShelf && mayManage && hasBranches, pageOpener(`/transfers/new?device=${id}`)),
+    removeOld: createAction('crud.removeOldStock', mayManage && isUnitOnShelf && isUntouchedOpeningStock(history), sheetOpener('removeOld')),
+    writeOff: createAction('stock.writeOff', mayManage && isUnitOnShelf, sheetOpener('writeOff')),
+    turnedUp: createAction('stock.turnedUp', mayManage && isWrittenOff(unit), sheetOpener('turnedUp')),
+    deletePurchase: createAction('del.deletePurchase', unsoldPurchaseId && isUnitOnShelf, pageOpener(`/purchases/${purchaseId}?delete=1`)),
+    deleteSale: createAction('del.deleteSale', saleId, pageOpener(`/sales/${saleId}?delete=1`)),
   }
 }
 

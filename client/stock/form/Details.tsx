@@ -206,7 +206,7 @@ export function SaveBar({
           full
           loading={requestState?.isPending}
           text={isExistingLine ? 'common.save' : 'common.add'}
-          missing={invalidFields[0]}
+          missingField={invalidFields[0]}
         />
       </div>
     </BottomBar>

@@ -140,7 +140,7 @@ test('further pieces wait while one is doubled, half typed or the shop’s alrea
     {
       'GET /devices/imei/:number': ({ params }) => (params.number === second ? seen('in_repair') : undefined),
     },
-    { allowsManyPieces: true },
+    { allowsFurtherUnits: true },
   )
   await tap(screen.getByRole('switch'))
   const add = async (number: string) => {
@@ -163,7 +163,7 @@ test('further pieces wait while one is doubled, half typed or the shop’s alrea
 
 test('a number that is on the list already is told, not dropped', async () => {
   const others = [aLine({ imei1: '356938035643817', imei2: second })]
-  await openForm({ imei1: '356938035643817' }, {}, { allowsManyPieces: true, otherLines: others })
+  await openForm({ imei1: '356938035643817' }, {}, { allowsFurtherUnits: true, otherLines: others })
   screen.getByText('This number is already in the list')
   expect(isDisabled(submit())).toBe(true)
   typeText(field('IMEI'), imei)
@@ -196,7 +196,7 @@ test.each<{ cursor: string; code: string; line: Partial<DeviceFormLine>; becomes
   },
 ])('$code, scanned with the cursor in $cursor, gives $becomes', async ({ cursor, code, line, becomes }) => {
   onTestFinished(installScanListener())
-  const { saved } = await openForm(line, {}, { allowsManyPieces: true })
+  const { saved } = await openForm(line, {}, { allowsFurtherUnits: true })
   const input = field(cursor)
   input.focus()
   await scan(code, input, (key) => typeText(input, input.value + key))

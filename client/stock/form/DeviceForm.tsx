@@ -17,10 +17,10 @@ import {
   ShelfField,
   WarrantyField,
 } from './Details.tsx'
+import { FurtherUnitsFields, useFurtherUnits } from './FurtherUnits.tsx'
 import { BarcodeFields, CategoryFields, ImeiAndSerialFields } from './Identity.tsx'
 import type { DeviceFormLine, LineProps } from './line.ts'
 import { useLineChecks } from './lineChecks.ts'
-import { ManyPieces, useManyPieces } from './ManyPieces.tsx'
 import { useFillFromModelLibrary } from './modelLibrary.ts'
 import { changesForNewCategory } from './rules.ts'
 import { useFillScannedCodes } from './scanned.ts'
@@ -39,7 +39,7 @@ interface Props {
   /** The line is saved as a draft under this prefix, so that it survives a reload of the page. */
   draftKey?: string
   /** The user may enter several units with the same details in one line. */
-  allowsManyPieces?: boolean
+  allowsFurtherUnits?: boolean
   /** The shop already has the unit, so don't show warnings about buying it. */
   isAlreadyOwned?: boolean
   /** Only if the caller sends the unit to the server as soon as it gets it: the state of that request. */
@@ -57,7 +57,7 @@ export function DeviceForm({
   isExistingLine = false,
   otherLines = [],
   draftKey,
-  allowsManyPieces = false,
+  allowsFurtherUnits = false,
   isAlreadyOwned = false,
   requestState,
 }: Props) {
@@ -73,8 +73,8 @@ export function DeviceForm({
     changeLine(changesForNewCategory(line, offeredCategories[0]))
   if (!isStockEdit && line.imei1 !== digitsOnly(line.imei1)) changeLine({ imei1: digitsOnly(line.imei1) })
 
-  const offersManyPieces = allowsManyPieces && !isStockEdit && !isExistingLine
-  const pieces = useManyPieces(lineProps, offersManyPieces, otherLines)
+  const offersFurtherUnits = allowsFurtherUnits && !isStockEdit && !isExistingLine
+  const furtherUnits = useFurtherUnits(lineProps, offersFurtherUnits, otherLines)
   const isFilledFromLibrary = useFillFromModelLibrary(line, setLine, !isStockEdit)
   const {
     lookup: numberLookup,
@@ -85,14 +85,14 @@ export function DeviceForm({
     initialLine,
     isStockEdit,
     otherLines,
-    pieces,
+    furtherUnits,
   })
-  useFillScannedCodes(lineProps, pieces, isStockEdit)
+  useFillScannedCodes(lineProps, furtherUnits, isStockEdit)
 
   function save() {
     if (invalidFields.length) return
     clearDrafts()
-    onSave({ ...line, imei1: takesImei(line) ? digitsOnly(line.imei1) : '', extra_ids: pieces.numbers })
+    onSave({ ...line, imei1: takesImei(line) ? digitsOnly(line.imei1) : '', extra_ids: furtherUnits.numbers })
   }
 
   // The form itself may have changed the category, so this doesn't count as typed by the user.
@@ -107,9 +107,9 @@ export function DeviceForm({
         isDuplicate={isDuplicate}
         lookup={numberLookup}
         focusesImei={focusesImei}
-        showsImei2={line.category === 'phone' && !pieces.isEnteringMany}
+        showsImei2={line.category === 'phone' && !furtherUnits.isEnteringMany}
       />
-      {offersManyPieces && <ManyPieces line={line} pieces={pieces} />}
+      {offersFurtherUnits && <FurtherUnitsFields line={line} furtherUnits={furtherUnits} />}
       {!isStockEdit && <BarcodeFields {...lineProps} />}
       <BrandAndModel {...lineProps} />
       <VariantFields {...lineProps} />

@@ -155,7 +155,7 @@ export function ImeiAndSerialFields({
           label="stock.imei2"
           help="device.imei2"
           autoComplete="off"
-          second
+          isSecondImei
           exclude={line.imei1}
           value={line.imei2}
           onChange={(imei2) => changeLine({ imei2 })}

@@ -94,7 +94,7 @@ test.each<Case & { edit?: boolean; waits: string[] }>([
       isStockEdit: edit,
       isImeiOptional: false,
       isNumberInUse: false,
-      arePiecesInvalid: false,
+      areFurtherUnitsInvalid: false,
       showsLockCheck: false,
     }),
   ).toEqual(waits)

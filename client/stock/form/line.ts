@@ -273,10 +273,10 @@ export function upsertDeviceLine(lines: DeviceFormLine[], savedLine: DeviceFormL
   const [firstLine = savedLine, ...furtherLines] = splitManyPieces(savedLine)
   const isExistingLine = lines.some(({ key }) => key === savedLine.key)
   const newLines = lines.map((line) => (line.key === savedLine.key ? firstLine : line))
-  for (const piece of isExistingLine ? furtherLines : [firstLine, ...furtherLines]) {
-    const numberField = piece.imei1 ? 'imei1' : 'serial'
-    if (!piece[numberField] || !newLines.some((line) => line[numberField] === piece[numberField]))
-      newLines.push(piece)
+  for (const unitLine of isExistingLine ? furtherLines : [firstLine, ...furtherLines]) {
+    const numberField = unitLine.imei1 ? 'imei1' : 'serial'
+    if (!unitLine[numberField] || !newLines.some((line) => line[numberField] === unitLine[numberField]))
+      newLines.push(unitLine)
   }
   return newLines
 }

@@ -1,21 +1,21 @@
 import { takesImei } from '../../../contract/stock/values.ts'
 import { useDeviceOptionsQuery } from '../reads.ts'
+import type { FurtherUnits } from './FurtherUnits.tsx'
 import { isImeiOrSerialTaken, useImeiOrSerialLookup } from './Identity.tsx'
 import { type DeviceFormLine, hasLineWithNumber } from './line.ts'
-import type { Pieces } from './ManyPieces.tsx'
 import { listInvalidFields, needsLockCheck } from './rules.ts'
 
 interface LineContext {
   initialLine: DeviceFormLine
   isStockEdit: boolean
   otherLines: DeviceFormLine[]
-  pieces: Pieces
+  furtherUnits: FurtherUnits
 }
 
 /** Checks a line while it is typed: with the server, with the caller's other lines, and with the rules of each field. */
 export function useLineChecks(
   line: DeviceFormLine,
-  { initialLine, isStockEdit, otherLines, pieces }: LineContext,
+  { initialLine, isStockEdit, otherLines, furtherUnits }: LineContext,
 ) {
   const lookup = useImeiOrSerialLookup(line, !isStockEdit)
   const isDuplicate = hasLineWithNumber(otherLines, takesImei(line) ? line.imei1 : line.serial)
@@ -25,7 +25,7 @@ export function useLineChecks(
     isStockEdit,
     isImeiOptional: Boolean(initialLine.unit_id) && takesImei(initialLine) && !initialLine.imei1,
     isNumberInUse: isImeiOrSerialTaken(lookup) || isDuplicate,
-    arePiecesInvalid: pieces.areInvalid,
+    areFurtherUnitsInvalid: furtherUnits.areInvalid,
     showsLockCheck,
   })
   return { lookup, isDuplicate, showsLockCheck, invalidFields }

@@ -63,14 +63,14 @@ interface FormContext {
   isImeiOptional: boolean
   /** Another unit in the shop or in the caller's list has the same IMEI or serial number. */
   isNumberInUse: boolean
-  arePiecesInvalid: boolean
+  areFurtherUnitsInvalid: boolean
   showsLockCheck: boolean
 }
 
 /** Lists the labels of the fields that prevent the line from being saved, in the order of the form. */
 export function listInvalidFields(
   line: Line,
-  { isStockEdit, isImeiOptional, isNumberInUse, arePiecesInvalid, showsLockCheck }: FormContext,
+  { isStockEdit, isImeiOptional, isNumberInUse, areFurtherUnitsInvalid, showsLockCheck }: FormContext,
 ) {
   const hasImei = takesImei(line)
   const needsImei = hasImei && !isStockEdit && !(isImeiOptional && !line.imei1)
@@ -82,7 +82,7 @@ export function listInvalidFields(
       'devcat.serial',
       hasImei ? isSerialInvalid(line) : !isStockEdit && (isSerialMissingOrInvalid || isNumberInUse),
     ],
-    [hasImei ? 'many.next' : 'many.nextSerial', arePiecesInvalid],
+    [hasImei ? 'many.next' : 'many.nextSerial', areFurtherUnitsInvalid],
     ['stock.brand', !line.brand_id],
     ['stock.model', !line.model_id],
     ['stock.patchDetails', line.condition === 'patched' && !line.patch_details.trim()],

@@ -1,6 +1,6 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
-import { Badge, Facts, ListRow, MoneyAmount, Text, tints } from '../../foundation/kit/index.ts'
+import { Badge, DotSeparated, ListRow, MoneyAmount, Text, tints } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FaultChip } from '../units/Faults.tsx'
@@ -18,7 +18,7 @@ export function DeviceRow({ unit, onClick }: { unit: Device; onClick?: (() => vo
   return (
     <ListRow
       wrap
-      across
+      subUsesFullWidth
       {...(onClick && { onClick })}
       title={<SpecLine text={joinFacts([deviceTitle(unit), deviceSpecLine(unit, pick)])} />}
       sub={
@@ -48,7 +48,7 @@ export function SpecLine({ text }: { text: string }) {
   return (
     <>
       {'\u200f'}
-      <Facts>{text.split(' · ')}</Facts>
+      <DotSeparated>{text.split(' · ')}</DotSeparated>
     </>
   )
 }

@@ -26,13 +26,13 @@ import { DeviceRow } from './DeviceRow.tsx'
 const looksLikePersonSearch = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >= 10
 
 /** Returns the people who match the search text. */
-export function useMatchingPeople(q: string): { matches: Party[]; isSettled: boolean } {
+export function useMatchingPeople(q: string): { matches: Party[]; isUpToDate: boolean } {
   const searchesPeople = looksLikePersonSearch(q)
   const partiesQuery = usePartiesQuery(searchesPeople ? { q, as_written: true } : null)
-  if (!searchesPeople) return { matches: [], isSettled: true }
+  if (!searchesPeople) return { matches: [], isUpToDate: true }
   return {
     matches: partiesQuery.data ?? [],
-    isSettled: Boolean(partiesQuery.data || partiesQuery.error) && arePartiesLoaded(partiesQuery),
+    isUpToDate: Boolean(partiesQuery.data || partiesQuery.error) && arePartiesLoaded(partiesQuery),
   }
 }
 

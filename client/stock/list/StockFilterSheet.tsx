@@ -168,13 +168,13 @@ function MoreFilters({
         <AmountField label="devx.priceMax" {...amountProps} {...fieldProps('max')} />
         <LabelledSelect<string>
           label="devx.grade"
-          none="devx.anyGrade"
+          emptyChoiceText="devx.anyGrade"
           options={grades.map((value) => ({ value, text: { en: gradeLabel(value) } }))}
           {...fieldProps('grade')}
         />
         <LabelledSelect
           label="devx.ram"
-          none="devx.anyRam"
+          emptyChoiceText="devx.anyRam"
           options={[2, 3, 4, 6, 8, 12, 16].map((gb) => ({
             value: String(gb),
             text: { en: `\u200e${gb} GB` },
@@ -183,7 +183,7 @@ function MoreFilters({
         />
         <LabelledSelect
           label="stock.fx.age"
-          none="common.all"
+          emptyChoiceText="common.all"
           options={[30, 60, 90].map((n) => ({
             value: String(n),
             text: { en: fillIn(pick('stock.fx.olderThan'), { n }) },
@@ -192,7 +192,7 @@ function MoreFilters({
         />
         <LabelledSelect
           label="stock.fx.supplier"
-          none="common.all"
+          emptyChoiceText="common.all"
           options={suppliers.map(({ id, name }) => ({ value: id, text: { en: name } }))}
           {...fieldProps('supplier')}
         />
@@ -202,7 +202,7 @@ function MoreFilters({
         {canSeeCost && <AmountField label="stock.fx.costMin" {...amountProps} {...fieldProps('costMin')} />}
         {canSeeCost && <AmountField label="stock.fx.costMax" {...amountProps} {...fieldProps('costMax')} />}
         <div className="col-span-2">
-          <OnOffField box text="devx.lockUnchecked" {...fieldProps('lock')} />
+          <OnOffField asCheckbox text="devx.lockUnchecked" {...fieldProps('lock')} />
         </div>
       </div>
     </Section>

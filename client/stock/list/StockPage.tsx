@@ -66,7 +66,7 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
       ...peopleSearch.matches.map(({ id }) => `/parties/${id}`),
       ...rows.map(({ id }) => `/stock/${id}`),
     ],
-    isSettled: stockSearch.isSettled && peopleSearch.isSettled,
+    isUpToDate: stockSearch.isUpToDate && peopleSearch.isUpToDate,
     onChoose: (page) => navigate(page),
   })
 
@@ -146,7 +146,7 @@ function StockHeader({ isSelecting, onToggleSelecting, onImeiLookup }: HeaderPro
           <SquareButton
             icon={<Tag size={20} />}
             text="label.many"
-            pressed={isSelecting}
+            isSwitchedOn={isSelecting}
             onClick={() => onToggleSelecting(!isSelecting)}
           />
           {sellsMobiles && (

@@ -28,12 +28,12 @@ export function StockStatusCards({ kind, selectedCard, onSelectCard }: Props) {
   const { units, items } = stockStatus
   const renderCard = (card: StockMode, label: TextKey, count: number, note?: string | false) => (
     <Figure
-      flat
+      isInOneLine
       label={label}
       value={formatWhole(count)}
       note={note}
       testid={`card-${card}`}
-      pressed={selectedCard === card}
+      isFilterActive={selectedCard === card}
       onClick={() => onSelectCard(selectedCard === card ? '' : card)}
     />
   )
@@ -67,7 +67,7 @@ export function StockStatusCards({ kind, selectedCard, onSelectCard }: Props) {
         renderCard('locked', 'stock.card.locked', units.locked)}
       {!kind && hasItems && (
         <Figure
-          flat
+          isInOneLine
           label="stock.card.low"
           value={formatWhole(items.low)}
           onClick={() => navigate('/accessories?tab=low')}
@@ -75,7 +75,7 @@ export function StockStatusCards({ kind, selectedCard, onSelectCard }: Props) {
       )}
       {!kind && hasItems && (
         <Figure
-          flat
+          isInOneLine
           label="stock.card.out"
           value={formatWhole(items.out)}
           onClick={() => navigate('/accessories?out=1')}
@@ -83,7 +83,7 @@ export function StockStatusCards({ kind, selectedCard, onSelectCard }: Props) {
       )}
       {canSeeCost && stockStatus.value_cost != null && (
         <Figure
-          flat
+          isInOneLine
           label="stock.card.value"
           tone="stock"
           value={formatWhole(kind ? stockStatus.units_value_cost : stockStatus.value_cost)}

@@ -6,7 +6,7 @@ import { formatMoney } from '../../foundation/format/index.ts'
 import {
   Checkbox,
   DataTable,
-  Facts,
+  DotSeparated,
   LabelledByContext,
   ListRow,
   MoneyAmount,
@@ -151,7 +151,7 @@ const UnitLine = memo(({ unit, isSelected, fields, onOpen, onSelect }: UnitProps
       ? { onClick: () => onOpen(unit.id), actions: <DeviceRowActions unit={unit} small /> }
       : {
           onClick: () => onSelect(unit.id),
-          pressed: isSelected,
+          isSelected,
           icon: <SelectionMark isSelected={isSelected} />,
           iconTone: '',
         })}
@@ -168,11 +168,11 @@ function UnitValues({
     <>
       {/* Set the direction of the line to that of the screen, whatever script its first value has. */}
       {ur && '\u200f'}
-      <Facts>
+      <DotSeparated>
         {columnValues(unit, fields, pick, excludedKeys).map(({ column, value }) =>
           column.numeric ? `${pick(column.label)} ${value}` : value,
         )}
-      </Facts>
+      </DotSeparated>
     </>
   )
 }
@@ -192,7 +192,7 @@ function StockTableView({ rows, fields, columnSort, onSort, onOpen, selectedIds,
   const columns: TableColumn<Device>[] = [
     {
       key: 'name',
-      head: 'stock.col.device',
+      heading: 'stock.col.device',
       sortable: true,
       total: fillIn(pick('stock.col.total'), { n: rows.length }),
       // Put the checkbox into the first column, which stays visible when a phone scrolls sideways.
@@ -200,7 +200,7 @@ function StockTableView({ rows, fields, columnSort, onSort, onOpen, selectedIds,
         <span className="flex items-center gap-2">
           {selectedIds && (
             <Checkbox
-              bare
+              hidesText
               text="label.pick"
               value={selectedIds.includes(unit.id)}
               onChange={() => onSelect(unit.id)}
@@ -214,9 +214,9 @@ function StockTableView({ rows, fields, columnSort, onSort, onOpen, selectedIds,
     ...visibleColumns.map(
       ({ key, label, getValue, numeric, ltr, money }): TableColumn<Device> => ({
         key,
-        head: label,
+        heading: label,
         sortable: true,
-        figure: Boolean(numeric),
+        isNumeric: Boolean(numeric),
         total: money && formatMoney(sumPrices(rows, key === 'cost' ? 'cost_price' : 'asking_price')),
         cell(unit) {
           const cellValue = getValue(unit, pick)
@@ -236,7 +236,7 @@ function StockTableView({ rows, fields, columnSort, onSort, onOpen, selectedIds,
   if (!selectedIds)
     columns.push({
       key: 'actions',
-      head: 'del.rowEdit',
+      heading: 'del.rowEdit',
       cell: (unit) => <DeviceRowActions unit={unit} small />,
     })
   return (

@@ -4,7 +4,7 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
 import { useLanguage } from '../../foundation/text/translator.ts'
-import { pickFrom } from '../../foundation/text/uiLanguage.ts'
+import { pickInLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ColumnSort, sortByColumn } from './columns.ts'
 import { filterAndSortUnits, toDeviceFilter, useStockFilters } from './filters.ts'
 
@@ -31,7 +31,7 @@ export function useMatchingUnits(searchParams: URLSearchParams) {
     () =>
       units &&
       sortByColumn(filterAndSortUnits(units, { selection, sort, q }), columnSort, (text) =>
-        pickFrom(language, text),
+        pickInLanguage(language, text),
       ),
     [units, selection, sort, q, columnSort, language],
   )
@@ -52,7 +52,7 @@ export function useMatchingUnits(searchParams: URLSearchParams) {
     /** The units that are shown, in their order. */
     rows,
     /** Whether the rows match the typed search. While a search runs, they are still those of the previous one. */
-    isSettled: q === search && !isPlaceholderData,
+    isUpToDate: q === search && !isPlaceholderData,
     error,
     refetch,
     isFetching,

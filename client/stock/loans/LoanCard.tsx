@@ -4,7 +4,7 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { Badge, ChipButton, DeviceIcon, Facts, ListRow, tints } from '../../foundation/kit/index.ts'
+import { Badge, ChipButton, DeviceIcon, DotSeparated, ListRow, tints } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -39,7 +39,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
               <bdi>{loan.party_name}</bdi>
             </p>
             <p className="text-xs text-muted">
-              <Facts>
+              <DotSeparated>
                 {loan.party_phone_or_city && <bdi>{loan.party_phone_or_city}</bdi>}
                 {renderDate(loan.out_at)}
                 {isHandedOut && loan.expected_back_at && (
@@ -48,7 +48,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
                   </>
                 )}
                 {loan.settled_at && renderDate(loan.settled_at)}
-              </Facts>
+              </DotSeparated>
             </p>
           </div>
           <ChipButton text="loan.shopPage" onClick={() => navigate(`/parties/${loan.party_id}`)} />

@@ -7,7 +7,7 @@ import {
   AmountField,
   BottomSheet,
   CardList,
-  Facts,
+  DotSeparated,
   Figure,
   Form,
   ListRow,
@@ -28,10 +28,10 @@ const LentUnit = ({ loan }: { loan: Loan }) => (
       wrap
       title={loan.device_label}
       sub={
-        <Facts>
+        <DotSeparated>
           <span className="number">{loan.imei1}</span>
           {loan.party_name}
-        </Facts>
+        </DotSeparated>
       }
     />
   </CardList>
@@ -85,7 +85,7 @@ export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
           mutation={sellMutation}
           text="common.confirm"
           disabled={!price || sale.paid > sale.price}
-          missing={mayPassIdCheck(unit, overrideReason, role) ? undefined : 'check'}
+          missingField={mayPassIdCheck(unit, overrideReason, role) ? undefined : 'check'}
         />
       </Form>
     </BottomSheet>

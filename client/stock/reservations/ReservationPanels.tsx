@@ -10,8 +10,8 @@ import {
   Button,
   Card,
   ChipButton,
+  DotSeparated,
   ErrorNote,
-  Facts,
   LoadState,
   Notice,
   WithHelp,
@@ -117,20 +117,20 @@ function ReservationDetails({
     <div className="flex items-center gap-3">
       <div className="min-w-0 flex-1 break-words">
         <p className={`font-bold text-ink ${cls('md')}`}>
-          <Facts>
+          <DotSeparated>
             {customerName}
             {pieceCount}
-          </Facts>
+          </DotSeparated>
         </p>
         <p className={`text-muted ${cls('sm')}`}>
-          <Facts>
+          <DotSeparated>
             {until && (
               <>
                 {pick('reserve.until')}: <span className="number">{formatDate(until)}</span>
               </>
             )}
             {note}
-          </Facts>
+          </DotSeparated>
         </p>
       </div>
       <ChipButton text="reserve.release" disabled={isReleasing} onClick={onRelease} />

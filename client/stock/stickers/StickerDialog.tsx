@@ -70,15 +70,15 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
 
   const path = stickerPath(kind, ids, prefs)
   const print = usePrinting()
-  const areTooMany = ids.length > maxStickers
-  const isReady = canPrint(prefs) && !areTooMany
+  const hasTooManyStickers = ids.length > maxStickers
+  const isReady = canPrint(prefs) && !hasTooManyStickers
   return (
     <Form focus={false} onSubmit={() => isReady && print.start(path, savePrefs)}>
       <div className="flex items-center gap-1">
         <Text text={withValues('label.count', { n: formatWhole(ids.length) })} bold />
         <HelpButton term="label.sheet" size="sm" />
       </div>
-      {areTooMany && <Notice title={withValues('label.tooMany', { n: maxStickers })} />}
+      {hasTooManyStickers && <Notice title={withValues('label.tooMany', { n: maxStickers })} />}
       <SizeChoice kind={kind} prefs={prefs} onChange={changePrefs} />
       <div className="space-y-2">
         <FieldLabel label="label.fields" help="label.fields" />

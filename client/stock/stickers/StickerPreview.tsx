@@ -1,7 +1,7 @@
 import { Printer, Tag } from 'lucide-react'
 import type { FilePath } from '../../../contract/paths.ts'
 import { usePagePreview, usePrinting } from '../../foundation/documents/index.ts'
-import { Button, Card, ErrorNote, Facts, Text } from '../../foundation/kit/index.ts'
+import { Button, Card, DotSeparated, ErrorNote, Text } from '../../foundation/kit/index.ts'
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { StickerFields } from './StickerFields.tsx'
@@ -30,7 +30,9 @@ export function StickerPreview({
       help="label.sheet"
       icon={<Tag size={22} />}
       tone="stock"
-      collapsedSummary={<Facts>{prefs.fields.map((field) => pick(buildTextKey('label.f.', field)))}</Facts>}
+      collapsedSummary={
+        <DotSeparated>{prefs.fields.map((field) => pick(buildTextKey('label.f.', field)))}</DotSeparated>
+      }
     >
       <PreviewFrame path={`${singleStickerPath}&preview=1` as FilePath} version={version} />
       <Text text="dview.stickerFields" size="sm" tone="muted" />

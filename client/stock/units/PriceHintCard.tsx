@@ -1,7 +1,7 @@
 import type { DeviceCondition } from '../../../contract/stock/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
-import { ChipButton, Facts, Notice } from '../../foundation/kit/index.ts'
+import { ChipButton, DotSeparated, Notice } from '../../foundation/kit/index.ts'
 import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -61,7 +61,7 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
       <ul className="text-ink">
         {lines.map((facts, index) => (
           <li key={index}>
-            <Facts>{facts}</Facts>
+            <DotSeparated>{facts}</DotSeparated>
           </li>
         ))}
       </ul>

@@ -82,7 +82,7 @@ function SpecInput({ field: { key, kind, options = [], optionKey, numeric }, val
       <NumberField
         {...labelProps}
         id={id}
-        plain
+        hidesSeparators
         maxLength={12}
         value={text}
         onChange={(word) => onChange(word === '' || Number.isNaN(Number(word)) ? word : Number(word))}

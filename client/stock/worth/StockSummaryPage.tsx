@@ -13,8 +13,8 @@ import {
   Column,
   Columns,
   DirChevron,
+  DotSeparated,
   EmptyNote,
-  Facts,
   Figure,
   LoadState,
   PageHeader,
@@ -55,7 +55,7 @@ export function StockSummaryPage() {
         <Column>
           <TallyCard />
           <Card
-            labelsButtons
+            addsTitleToButtonNames
             collapsedSummary={null}
             title="ledgerRep.stockTitle"
             hint={mayManage ? 'hub.r.itemSheet.d' : 'ledgerRep.staffHint'}
@@ -87,7 +87,7 @@ function WorthByBrand({ worth: { basis, value, count, brands } }: { worth: Stock
   return (
     <>
       <Figure
-        main
+        isMain
         tone="stock"
         testid="stock-worth"
         label={{
@@ -96,11 +96,11 @@ function WorthByBrand({ worth: { basis, value, count, brands } }: { worth: Stock
         help="counter.stockValue"
         value={withCurrency(formatWhole(value))}
         note={
-          <Facts>
+          <DotSeparated>
             {`${formatWhole(count)} ${pick('counter.phones', count)}`}
             {value >= 100_000 && `${lakhs(value)} ${pick('counter.lakh')}`}
             {pick('counter.phonesAlone')}
-          </Facts>
+          </DotSeparated>
         }
       />
       {brands.length === 0 ? (

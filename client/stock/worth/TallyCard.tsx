@@ -27,7 +27,7 @@ export function TallyCard() {
   const { pick } = useUiLanguage()
   return (
     <Card
-      labelsButtons
+      addsTitleToButtonNames
       // On a phone, this card is closed unless somebody has asked to print the list.
       collapsedSummary={
         access?.requests?.some(({ status }) => status === 'pending') ? pick('tally.requests') : null

@@ -13,7 +13,7 @@ import {
   type BadgeTone,
   Column,
   Columns,
-  Facts,
+  DotSeparated,
   Figure,
   Figures,
   ListRow,
@@ -107,7 +107,7 @@ export function InvoicesPage() {
   const openOnlyMatch = useOnlyMatch({
     search,
     rows,
-    isSettled: q === search.trim() && !isPlaceholderData,
+    isUpToDate: q === search.trim() && !isPlaceholderData,
     onChoose: (row) => navigate(invoiceKinds[row.kind].pagePath(row)),
   })
   return (
@@ -203,13 +203,13 @@ const BillRow = memo(({ row }: { row: InvoiceRow }) => {
       title={row.party_name ?? pick(kind === 'repair' ? 'inv.noName' : 'sale.cashCustomer')}
       sub={
         <span dir={dir} className="line-clamp-2">
-          <Facts>
+          <DotSeparated>
             <span>
               {pick(text)} <span className="number whitespace-nowrap">{row.no}</span>
             </span>
             <span className="number whitespace-nowrap">{formatDate(row.date)}</span>
             {row.items}
-          </Facts>{' '}
+          </DotSeparated>{' '}
           {row.ref_no && (
             <span className="whitespace-nowrap">
               ({pick('inv.ofBill')} <span className="number">{row.ref_no}</span>)

@@ -66,7 +66,7 @@ export function ChangeCustomerSheet({ sale, onClose }: Props) {
   )
 }
 
-const settlementOptions = [
+const moneyDestinations = [
   { value: 'refund', text: 'sale.refund' },
   { value: 'credit', text: 'sale.credit' },
   { value: 'income', text: 'sale.income' },
@@ -91,21 +91,21 @@ function QuickReturnForm({ sale, onClose }: Props) {
   // `null`: the user hasn't selected anything yet, so all goods are selected.
   const [chosenIds, setChosenIds] = useState<string[] | null>(null)
   const selectedIds = chosenIds ?? unreturnedLines.map(({ id }) => id)
-  const [settlement, setSettlement] = useState<ReturnSettlement>('refund')
+  const [moneyDestination, setMoneyDestination] = useState<ReturnSettlement>('refund')
   const [reason, setReason] = useState('')
   const returnMutation = useShopMutation('POST', () => '/api/v1/returns/sale')
   const returnAmounts = calculateCustomerReturnMoney({
     linePrices: unreturnedLines.filter(({ id }) => selectedIds.includes(id)).map((line) => line.net_total),
     due: sale.balance_due,
     credit: null,
-    refund: settlement === 'refund' ? null : '0',
-    remainderTo: settlement === 'credit' ? 'khata' : 'cut',
+    refund: moneyDestination === 'refund' ? null : '0',
+    remainderTo: moneyDestination === 'credit' ? 'khata' : 'cut',
   })
   const saveReturn = () =>
     returnMutation.mutate({
       invoice_id: sale.id,
       line_ids: selectedIds,
-      settlement,
+      settlement: moneyDestination,
       refund_amount: returnAmounts.refund,
       kept_amount: returnAmounts.kept,
       ...(reason.trim() && { reason: reason.trim() }),
@@ -159,11 +159,11 @@ function QuickReturnForm({ sale, onClose }: Props) {
       <SegmentedChoice
         label="sale.settlement"
         help="sale.settlement"
-        options={settlementOptions}
-        value={settlement}
-        onChange={setSettlement}
+        options={moneyDestinations}
+        value={moneyDestination}
+        onChange={setMoneyDestination}
       />
-      {selectedIds.length > 0 && <ReturnOutcome settlement={settlement} {...returnAmounts} />}
+      {selectedIds.length > 0 && <ReturnOutcome moneyDestination={moneyDestination} {...returnAmounts} />}
       <TextField
         label="common.reason"
         help="sale.returnReason"
@@ -183,18 +183,18 @@ function QuickReturnForm({ sale, onClose }: Props) {
 
 interface ReturnOutcomeProps
   extends Pick<ReturnType<typeof calculateCustomerReturnMoney>, 'refund' | 'kept' | 'balance'> {
-  settlement: ReturnSettlement
+  moneyDestination: ReturnSettlement
 }
 
 /** What the salesman has to pay out now, and what is left to pay on the bill. */
-function ReturnOutcome({ settlement, refund, kept, balance }: ReturnOutcomeProps) {
+function ReturnOutcome({ moneyDestination, refund, kept, balance }: ReturnOutcomeProps) {
   return (
     <div className="space-y-2" aria-live="polite">
-      {settlement === 'income' ? (
-        <Figure main label="counter.cut" value={formatMoney(kept)} />
+      {moneyDestination === 'income' ? (
+        <Figure isMain label="counter.cut" value={formatMoney(kept)} />
       ) : (
         <Figure
-          main
+          isMain
           label="counter.giveBackCustomer"
           tone={refund > 0 ? 'payable' : undefined}
           value={formatMoney(refund)}

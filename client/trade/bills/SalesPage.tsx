@@ -10,7 +10,7 @@ import { formatDate } from '../../foundation/format/index.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   DirectedAmount,
-  Facts,
+  DotSeparated,
   ListRow,
   MoneyAmount,
   PageHeader,
@@ -77,15 +77,15 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
   return (
     <ListRow
       wrap
-      across
+      subUsesFullWidth
       voided={status === 'void'}
       title={sale.party_name ?? pick('sale.cashCustomer')}
       sub={
-        <Facts>
+        <DotSeparated>
           {sale.party_phone_or_city && <bdi>{sale.party_phone_or_city}</bdi>}
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(sale.date)}</span>
-        </Facts>
+        </DotSeparated>
       }
       right={
         <span className="flex flex-col items-end gap-0.5 @xl/list:flex-row-reverse @xl/list:items-center @xl/list:gap-2">

@@ -10,8 +10,8 @@ import { aParty } from '../../testing/records.ts'
 import { isDisabled, openScreen, tap } from '../../testing/screen.tsx'
 import { type MockAnswers, mockServer, refusal } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
+import { newExchangeMoneyDraft } from './ExchangePaymentStep.tsx'
 import { ExchangeWizard } from './ExchangeWizard.tsx'
-import { newExchangeMoneyDraft } from './SettleStep.tsx'
 
 test.each<{ phone: Device; note: RegExp | undefined }>([
   { phone: aUnit(), note: undefined },

@@ -21,8 +21,8 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 import { PrintBill } from '../bills/PrintBill.tsx'
 import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
+import { ExchangePaymentStep, newExchangeMoneyDraft } from './ExchangePaymentStep.tsx'
 import { findPartBlockingNewPhone, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
-import { newExchangeMoneyDraft, SettleStep } from './SettleStep.tsx'
 
 const doneStepIndex = 4
 
@@ -113,7 +113,7 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
           )}
           {shownStep === 3 ? (
             <IgnoreEarlyTaps>
-              <SettleStep
+              <ExchangePaymentStep
                 party={party!}
                 oldPhone={oldPhone!}
                 newPhone={newPhone!}
@@ -131,7 +131,7 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
                 full
                 data-main
                 text="common.next"
-                missing={missingPart}
+                missingField={missingPart}
                 // Wait for the present asking price, because the last step shows what the customer pays.
                 loading={shownStep === 2 && draft.price === null && phoneQuery.isFetching}
                 onClick={() => go(shownStep + 1)}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { aParty } from '../../testing/records.ts'
-import { calculateExchangeMoney } from './SettleStep.tsx'
+import { calculateExchangeMoney } from './ExchangePaymentStep.tsx'
 
 test.each([
   { tradeIn: 45_000, previous: 0, paid: '', refund: null, falls: { paid: 0, refund: 0, balance: 15_000 } },

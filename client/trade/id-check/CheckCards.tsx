@@ -9,8 +9,8 @@ import {
   Card,
   Checkbox,
   CnicField,
+  DotSeparated,
   ErrorNote,
-  Facts,
   FieldLabel,
   HelpButton,
   InlineButton,
@@ -62,7 +62,7 @@ export function SellerCard({
   const sellerUpload = usePhotoUpload(unit.id, 'seller', (seller_photo_path) =>
     changeCheck({ seller_photo_path }),
   )
-  const thumbUpload = usePhotoUpload(unit.id, 'thumb', (thumb_path) => changeCheck({ thumb_path }))
+  const thumbprintUpload = usePhotoUpload(unit.id, 'thumb', (thumb_path) => changeCheck({ thumb_path }))
   const phoneUpload = usePhotoUpload(unit.id, 'device', (path) =>
     changeCheck({ device_photos: [path, ...check.device_photos.slice(1)] }),
   )
@@ -94,7 +94,7 @@ export function SellerCard({
           <PhotoTile label="verify.cnicBack" path={check.cnic_back_path} upload={backUpload} />
           <PhotoTile label="verify.sellerPhoto" path={check.seller_photo_path} upload={sellerUpload} />
           <PhotoTile label="verify.devicePhoto" path={check.device_photos[0]} upload={phoneUpload} />
-          <PhotoTile label="verify.thumb" path={check.thumb_path} upload={thumbUpload} />
+          <PhotoTile label="verify.thumb" path={check.thumb_path} upload={thumbprintUpload} />
           <div>
             <Text text="verify.thumbHint" size="sm" tone="muted" />
             <HelpButton term="stock.verify.thumb" size="sm" />
@@ -112,11 +112,11 @@ export function SellerFacts({ seller, bought_in }: BranchPurchase) {
     <KeyValueRow
       k="verify.seller"
       v={
-        <Facts>
+        <DotSeparated>
           {seller && <bdi>{seller.name}</bdi>}
           {seller?.phone && <span className="number">{seller.phone}</span>}
           {bought_in && fillIn(pick('verify.soldItTo'), { shop: bought_in })}
-        </Facts>
+        </DotSeparated>
       }
     />
   )

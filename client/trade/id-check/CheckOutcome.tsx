@@ -4,7 +4,7 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { VerificationResult } from '../../../contract/stock/id-check.ts'
 import { isOnShelf, isSaleBlockedByLock } from '../../../contract/stock/values.ts'
 import { DocLanguageToggle } from '../../foundation/documents/index.ts'
-import { Button, DonePanel, ErrorNote, Facts, Text } from '../../foundation/kit/index.ts'
+import { Button, DonePanel, DotSeparated, ErrorNote, Text } from '../../foundation/kit/index.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { usePrintDeclaration } from './declaration.ts'
@@ -49,10 +49,10 @@ export function CheckOutcome({ unit, savedResult, onEdit }: Props) {
           bold
         />
       )}
-      <Facts>
+      <DotSeparated>
         {`${unit.brand_name} ${unit.model_name}`}
         <span className="number">{unit.imei1}</span>
-      </Facts>
+      </DotSeparated>
     </>
   )
   return (

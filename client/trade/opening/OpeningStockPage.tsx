@@ -134,7 +134,7 @@ function OpeningStock() {
             initialLine={editedLine}
             otherLines={lines.filter(({ key }) => key !== editedLine.key)}
             draftKey="opening-line"
-            allowsManyPieces
+            allowsFurtherUnits
             isAlreadyOwned
             onSave={saveLine}
           />

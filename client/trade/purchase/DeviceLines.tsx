@@ -110,7 +110,7 @@ function DeviceLine({
   return (
     <ListRow
       wrap
-      across
+      subUsesFullWidth
       title={deviceTitle(line)}
       sub={
         <span dir={dir} className="flex flex-wrap items-center gap-1.5">
@@ -153,7 +153,7 @@ function DeviceLineSheet({ line, draft, changeDraft }: DraftProps & { line: Devi
       {line.lock_type ? (
         <LockedPhoneForm {...formProps} />
       ) : (
-        <DeviceForm {...formProps} draftKey="purchase-line" allowsManyPieces />
+        <DeviceForm {...formProps} draftKey="purchase-line" allowsFurtherUnits />
       )}
     </BottomSheet>
   )

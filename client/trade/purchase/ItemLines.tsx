@@ -16,7 +16,7 @@ import {
   Button,
   ChipButton,
   ChoiceChips,
-  Facts,
+  DotSeparated,
   IconButton,
   NumberField,
   Text,
@@ -283,7 +283,7 @@ function PackChoice({ line, changeLine }: LineProps) {
       />
       {piecesPerPack > 1 && (
         <p className={`font-semibold text-emerald-deep ${cls('sm')}`}>
-          <Facts>
+          <DotSeparated>
             {`= ${formatNumber(qtyOf(line) * piecesPerPack)} ${pick('purchase.pieces', qtyOf(line) * piecesPerPack)}`}
             {cost > 0 && (
               <>
@@ -293,7 +293,7 @@ function PackChoice({ line, changeLine }: LineProps) {
                 {pick('purchase.perPiece')}
               </>
             )}
-          </Facts>
+          </DotSeparated>
         </p>
       )}
     </>

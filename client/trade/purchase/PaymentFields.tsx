@@ -20,7 +20,7 @@ import { calculateTotals, isOverpaid, isPurchaseTimeInFuture } from './request.t
 
 /** How and when the seller was paid, and the total. */
 export function PaymentFields({ draft, changeDraft }: DraftProps) {
-  const { total, paid, stillToGive } = calculateTotals(draft)
+  const { total, paid, unpaid } = calculateTotals(draft)
   const isUdhaar = draft.payment.method === 'udhaar'
   const isOnline = useOnline()
   return (
@@ -80,7 +80,7 @@ export function PaymentFields({ draft, changeDraft }: DraftProps) {
       )}
       <Figures columns={2}>
         <Figure
-          main
+          isMain
           testid="purchase-total"
           label="common.total"
           help="purchase.total"
@@ -92,7 +92,7 @@ export function PaymentFields({ draft, changeDraft }: DraftProps) {
               label="counter.stillToGive"
               help="purchase.stillToGive"
               tone="payable"
-              value={formatMoney(stillToGive)}
+              value={formatMoney(unpaid)}
             />
           </div>
         )}

@@ -149,7 +149,7 @@ function EditBanner({ draft, changeDraft, bill }: DraftProps & { bill: { id: str
   return (
     <>
       {/* Show the blockers before the user starts to edit. */}
-      <DeleteBlockers toEdit kind="purchase" id={bill.id} />
+      <DeleteBlockers isForEdit kind="purchase" id={bill.id} />
       <Notice icon={<Pencil size={18} />} title={withValues('sedit.editing', { no: bill.no })}>
         <TextField
           label="common.reason"
@@ -197,7 +197,7 @@ function GoodsStep({ initialCode, entry, onSaved, ...draftProps }: GoodsProps) {
               <Button
                 full
                 text="counter.putInStock"
-                missing={invalidFields[0]}
+                missingField={invalidFields[0]}
                 onClick={() => {
                   saveMutation.reset()
                   setReviewing(true)

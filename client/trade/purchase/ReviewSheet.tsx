@@ -104,7 +104,7 @@ export function ReviewSheet({ draft, changeDraft, saveState, onSave, onClose }: 
             <SaveButton
               mutation={saveState}
               text="counter.putInStock"
-              missing={isChecked ? undefined : 'checked'}
+              missingField={isChecked ? undefined : 'checked'}
               onClick={onSave}
             />
           </div>
@@ -207,7 +207,7 @@ function DeviceFacts({ line, showsImeiAndSerial }: { line: DeviceFormLine; shows
 
 function PurchaseTotals({ draft }: { draft: PurchaseDraft }) {
   const { ur, pick } = useUiLanguage()
-  const { discount, extraCosts, total, paid, stillToGive } = calculateTotals(draft)
+  const { discount, extraCosts, total, paid, unpaid } = calculateTotals(draft)
   const { payment, partPay } = draft
   const partPaymentDetails = partPay.method === 'cash' ? [] : [partPay.bank, partPay.reference]
   const partPaymentText = [pick(`purchase.review.method.${partPay.method}`), ...partPaymentDetails]
@@ -225,7 +225,7 @@ function PurchaseTotals({ draft }: { draft: PurchaseDraft }) {
           ['counter.paidHowBuy', pick(`purchase.review.method.${payment.method}`)],
           ['purchase.review.paidNow', formatMoney(paid)],
           ['paym.partBy', payment.method === 'udhaar' && paid > 0 && partPaymentText],
-          ['counter.stillToGive', stillToGive > 0 && formatMoney(stillToGive)],
+          ['counter.stillToGive', unpaid > 0 && formatMoney(unpaid)],
           [
             'counter.promiseDate',
             payment.method === 'udhaar' && draft.dueDate && formatLongDate(draft.dueDate, ur),

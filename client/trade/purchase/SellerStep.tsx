@@ -30,7 +30,7 @@ export function SellerStep({ draft, changeDraft, onNext }: DraftProps & { onNext
             <Button
               full
               text="common.next"
-              missing={draft.party ? undefined : sellerLabel(draft)}
+              missingField={draft.party ? undefined : sellerLabel(draft)}
               onClick={onNext}
             />
           </BottomBar>

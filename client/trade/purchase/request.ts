@@ -41,7 +41,7 @@ export function calculateTotals(draft: PurchaseDraft) {
     extraCosts: toRupees(parsePaisa(draft.extraCosts)),
     total: toRupees(total),
     paid: toRupees(paid),
-    stillToGive: toRupees(total - paid),
+    unpaid: toRupees(total - paid),
   }
 }
 

@@ -206,23 +206,23 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         accountId={accountId}
         onAccount={setTappedAccountId}
       />
-      {returnAmounts.dueLater > 0 && (
+      {returnAmounts.remainder > 0 && (
         <Notice tone="receivable">
           {mayLeaveOnKhata
-            ? fillIn(pick('pret.restToKhata'), { n: formatWhole(returnAmounts.dueLater) })
+            ? fillIn(pick('pret.restToKhata'), { n: formatWhole(returnAmounts.remainder) })
             : pick('pret.unpaid')}
         </Notice>
       )}
       {knowsPrices &&
         selectedLines.length > 0 &&
-        returnAmounts.dueLater === 0 &&
+        returnAmounts.remainder === 0 &&
         returnAmounts.unpaid === 0 && <Notice tone="ok">{pick('pret.settled')}</Notice>}
       <BottomBar>
         <Button
           type="submit"
           full
           text="pret.confirm"
-          missing={selectedLines.length ? undefined : 'lines'}
+          missingField={selectedLines.length ? undefined : 'lines'}
           loading={isLookingUp}
         />
       </BottomBar>
@@ -244,12 +244,12 @@ function RefundFields({ money, typedRefund, onTypedRefund, accountId, onAccount 
   const accountsQuery = useCashAccountsQuery()
   return (
     <>
-      {money.dueBack > 0 && (
+      {money.maxRefund > 0 && (
         <AmountField
           label="pret.gotNow"
           help="pret.gotNow"
-          value={typedRefund ?? String(money.dueBack)}
-          maxValue={money.dueBack}
+          value={typedRefund ?? String(money.maxRefund)}
+          maxValue={money.maxRefund}
           onChange={onTypedRefund}
         />
       )}
@@ -279,6 +279,6 @@ const SellerReturnTotals = ({ money }: { money: SellerReturnMoney }) => (
     <KeyValueRow k="pret.owedBefore" help="pret.owed" v={renderMutedAmount(money.due)} />
     {money.cancelledDebt > 0 && <KeyValueRow k="pret.cancelled" v={formatMoney(money.cancelledDebt)} />}
     {money.unpaid > 0 && <KeyValueRow k="pret.stillOwedOnBill" v={<MoneyAmount value={-money.unpaid} />} />}
-    <KeyValueRow k="pret.back" v={<MoneyAmount value={money.dueBack} size="lg" />} />
+    <KeyValueRow k="pret.back" v={<MoneyAmount value={money.maxRefund} size="lg" />} />
   </div>
 )

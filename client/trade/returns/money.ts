@@ -29,19 +29,19 @@ export function calculateCustomerReturnMoney(input: CustomerReturnInput) {
   const returnedValue = sumOf(input.linePrices, toPaisa)
   const due = toPaisa(input.due)
   const credit = typedPaisaOrMax(returnedValue, input.credit)
-  const dueBack = Math.max(0, credit - due)
+  const maxRefund = Math.max(0, credit - due)
   // Cash is paid in whole rupees. The shop keeps a rest of less than a rupee.
-  const refund = typedPaisaOrMax(toPaisa(roundDownRupees(toRupees(dueBack))), input.refund)
-  const isRestBelowOneRupee = refund > 0 && dueBack - refund < 100
-  const remainder = isRestBelowOneRupee ? 0 : dueBack - refund
+  const refund = typedPaisaOrMax(toPaisa(roundDownRupees(toRupees(maxRefund))), input.refund)
+  const isRestBelowOneRupee = refund > 0 && maxRefund - refund < 100
+  const remainder = isRestBelowOneRupee ? 0 : maxRefund - refund
   const creditedToKhata = input.remainderTo === 'khata' ? remainder : 0
   return convertToRupees({
     value: returnedValue,
     credit,
-    dueBack,
+    maxRefund,
     refund,
     remainder,
-    kept: returnedValue - credit + dueBack - refund - creditedToKhata,
+    kept: returnedValue - credit + maxRefund - refund - creditedToKhata,
     /** The bill's balance after the return. Positive: the customer owes the shop. */
     balance: Math.max(0, due - credit) - creditedToKhata,
   })
@@ -61,17 +61,17 @@ export function calculateSellerReturnMoney(terms: {
   const due = toPaisa(terms.due)
   const cut = typedPaisaOrMax(returnedValue, terms.cut)
   const cancelledDebt = Math.min(due, returnedValue - cut)
-  const dueBack = returnedValue - cut - cancelledDebt
-  const refund = typedPaisaOrMax(dueBack, terms.typedRefund)
+  const maxRefund = returnedValue - cut - cancelledDebt
+  const refund = typedPaisaOrMax(maxRefund, terms.typedRefund)
   return convertToRupees({
     value: returnedValue,
     due,
     cut,
     cancelledDebt,
     unpaid: due - cancelledDebt,
-    dueBack,
+    maxRefund,
     refund,
-    dueLater: dueBack - refund,
+    remainder: maxRefund - refund,
   })
 }
 export type SellerReturnMoney = ReturnType<typeof calculateSellerReturnMoney>

@@ -34,7 +34,7 @@ export const SelectableLine = ({ isSelected, onToggle, ...rowProps }: LineProps)
   <ListRow
     wrap
     {...rowProps}
-    {...(onToggle ? { onClick: onToggle, pressed: isSelected } : { voided: true })}
+    {...(onToggle ? { onClick: onToggle, isSelected } : { voided: true })}
     icon={
       isSelected ? <SquareCheck size={26} /> : <Square size={26} className={onToggle ? '' : 'invisible'} />
     }

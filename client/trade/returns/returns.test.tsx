@@ -179,7 +179,7 @@ test.each([
 })
 
 test.each([
-  { due: 60_000, cut: '', typedRefund: null, falls: { cancelledDebt: 40_000, unpaid: 20_000, dueBack: 0 } },
+  { due: 60_000, cut: '', typedRefund: null, falls: { cancelledDebt: 40_000, unpaid: 20_000, maxRefund: 0 } },
   {
     due: 60_000,
     cut: '5000',
@@ -190,10 +190,10 @@ test.each([
     due: 10_000,
     cut: '',
     typedRefund: '10000',
-    falls: { dueBack: 30_000, refund: 10_000, dueLater: 20_000 },
+    falls: { maxRefund: 30_000, refund: 10_000, remainder: 20_000 },
   },
-  { due: 10_000, cut: '', typedRefund: '99999', falls: { refund: 30_000, dueLater: 0 } },
-  { due: 10_000, cut: '50000', typedRefund: null, falls: { cut: 40_000, cancelledDebt: 0, dueBack: 0 } },
+  { due: 10_000, cut: '', typedRefund: '99999', falls: { refund: 30_000, remainder: 0 } },
+  { due: 10_000, cut: '50000', typedRefund: null, falls: { cut: 40_000, cancelledDebt: 0, maxRefund: 0 } },
 ])('a phone of 40,000 goes back to its seller: $falls', ({ falls, ...terms }) => {
   expect(calculateSellerReturnMoney({ linePrices: [40_000], ...terms })).toMatchObject(falls)
 })

@@ -96,7 +96,7 @@ export function BillForm({
               data-main
               className="flex-1"
               text="sale.complete"
-              missing={unfinishedPart}
+              missingField={unfinishedPart}
               loading={isBusy && !isConfirming}
               onClick={onComplete}
             />

@@ -56,8 +56,8 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
   const [showsPinField, setShowsPinField] = useState(false)
   if (!showsPinField && isPinError(error)) setShowsPinField(true)
   const rules = useSaleRules()
-  const approval = findNeededApproval(draft, figures, rules)
-  const needsManager = approval === 'manager' || errorCode(error) === 'approval_required'
+  const neededApproval = findNeededApproval(draft, figures, rules)
+  const needsManager = neededApproval === 'manager' || errorCode(error) === 'approval_required'
 
   const itemsTotal = sumOf(draft.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
   const pricedUnits = draft.lines.map(
@@ -139,14 +139,16 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
                   />
                 ) : (
                   // Without internet, the server checks the price only after the customer has left with the goods.
-                  approval === 'pin' && <Text text="confirm.pinLater" size="sm" tone="receivable" bold />
+                  neededApproval === 'pin' && (
+                    <Text text="confirm.pinLater" size="sm" tone="receivable" bold />
+                  )
                 )}
                 {!isPinError(error) && <ErrorNote error={error} />}
                 <Button
                   full
                   autoFocus={!showsPinField}
                   text={showsPinField ? 'confirm.withPin' : 'confirm.go'}
-                  missing={showsPinField && pin.length < minPinLength ? 'confirm.ownerPin' : undefined}
+                  missingField={showsPinField && pin.length < minPinLength ? 'confirm.ownerPin' : undefined}
                   loading={isBusy}
                 />
               </>

@@ -39,7 +39,13 @@ export function SaleDone({ sale, changeToGive, onNewSale }: Props) {
       }
     >
       {changeToGive > 0 && (
-        <Figure main tone="gold" label="sale.change" value={formatMoney(changeToGive)} testid="change-back" />
+        <Figure
+          isMain
+          tone="gold"
+          label="sale.change"
+          value={formatMoney(changeToGive)}
+          testid="change-back"
+        />
       )}
       <PrintBill id={sale.id} no={sale.no} autoFocus />
       <BottomBar>

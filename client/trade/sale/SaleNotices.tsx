@@ -43,7 +43,7 @@ export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Pr
             </Notice>
           </div>
           {/* Show the blockers before the user starts to edit. */}
-          <DeleteBlockers toEdit kind="sale" id={editedSale.id} />
+          <DeleteBlockers isForEdit kind="sale" id={editedSale.id} />
         </>
       )}
       {/* Hide this as soon as the next bill begins. Otherwise that bill would seem to be saved. */}

@@ -222,7 +222,7 @@ function SaleForm() {
         noticeState={noticeState}
       />
       <PendingScans codes={scans.codesBeingLookedUp} />
-      {scans.missed && <MissedScanNote missed={scans.missed} />}
+      {scans.missed && <MissedScanNote missedScan={scans.missed} />}
 
       {receipt ? (
         <SaleDone {...receipt} onNewSale={() => startNewSale()} />

@@ -149,7 +149,7 @@ export function useSaleDraft(): [SaleDraft, ChangeSaleDraft] {
 }
 
 /** Returns a function that changes the given units of the bill. */
-export const changeLines =
+export const createLinesChange =
   (linesToChange: CartLine[], changes: Partial<CartLine>) =>
   ({ lines }: SaleDraft): Partial<SaleDraft> => {
     const ids = new Set(linesToChange.map(({ device }) => device.id))

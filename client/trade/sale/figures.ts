@@ -16,7 +16,7 @@ import {
 import { equalInstallment, isValidPlan } from '../../../contract/trade/schedule.ts'
 import { toNumber } from '../../foundation/format/index.ts'
 import { remittanceRupees } from '../../parties/payments/paymentDraft.ts'
-import { freeMoneyOf } from '../customer.ts'
+import { findUsableFreeMoney } from '../customer.ts'
 import { type InstallmentDraft, revisedAskingPrice, type SaleDraft } from './draft.ts'
 
 /** The calculated amounts of a bill. The screen, the confirmation, held sales and the request all use these. */
@@ -24,7 +24,7 @@ export interface SaleFigures extends PriceFigures, PaymentFigures, CashFigures {
   /** The bill's tax rate, even while tax is switched off. */
   rate: number
   /** Whether the tax rate is known. `false`: no rate was typed, and the shop's own rate hasn't been loaded yet. */
-  isRateKnown: boolean
+  isTaxRateKnown: boolean
   tax: Rupees
   isTaxOnTop: boolean
   /** Some items have a different rate than the bill. */
@@ -102,7 +102,7 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
   const payment = calculatePayment(draft, totals.total)
   return {
     rate: taxRate,
-    isRateKnown: draft.taxRate !== '' || shop.tax_rate !== undefined,
+    isTaxRateKnown: draft.taxRate !== '' || shop.tax_rate !== undefined,
     tax: totals.tax,
     isTaxOnTop: isTaxOnTop(totals),
     isTaxByItem: totals.lines.slice(draft.lines.length).some((line) => line.rate !== taxRate),
@@ -111,7 +111,7 @@ export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSetting
     ...comparePrices(draft, totals.lines),
     ...payment,
     ...calculateCash(draft, payment.paid),
-    ...calculatePlan(draft.inst, payment.unpaid),
+    ...calculateInstallmentPlan(draft.inst, payment.unpaid),
   }
 }
 
@@ -138,9 +138,9 @@ function comparePrices({ lines, misc }: SaleDraft, lineTotals: LineTotals[]): Pr
 
 /** Calculates what is paid now, what the customer's free money pays, and what stays unpaid. */
 function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
-  const { payment, inst } = draft
+  const { payment, inst: installments } = draft
   const isFromAbroad = payment.method === 'remittance'
-  const isOnCredit = inst.on || payment.method === 'udhaar'
+  const isOnCredit = installments.on || payment.method === 'udhaar'
   const freeMoney = findFreeMoney(draft)
   const dueAfterFreeMoney = roundUpRupees(subtractRupees(total, freeMoney))
   const amountToPay = draft.fromKhata ? dueAfterFreeMoney : total
@@ -152,7 +152,7 @@ function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
       : amountToPay
   const paid = Math.min(offeredAmount, total)
   const unpaidBeforeFreeMoney = subtractRupees(total, paid)
-  const fromKhata = inst.on ? 0 : Math.min(freeMoney, unpaidBeforeFreeMoney)
+  const fromKhata = installments.on ? 0 : Math.min(freeMoney, unpaidBeforeFreeMoney)
   const remittanceAboveTotal = isFromAbroad ? subtractRupees(offeredAmount, total) : 0
   return {
     paid,
@@ -169,7 +169,7 @@ function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
 /** Returns the customer's money on his khata that can pay this bill. In an edit, that is only what has already paid it. */
 function findFreeMoney({ party, replaces }: SaleDraft): Rupees {
   if (!party) return 0
-  if (!replaces) return freeMoneyOf(party)
+  if (!replaces) return findUsableFreeMoney(party)
   return party.id === replaces.party_id ? replaces.paidOnKhata : 0
 }
 
@@ -198,7 +198,7 @@ function calculateCash(draft: SaleDraft, paid: Rupees): CashFigures {
 }
 
 /** Calculates the monthly amount of an installment plan, and whether such a plan is possible. */
-function calculatePlan({ months, monthly }: InstallmentDraft, unpaid: Rupees) {
+function calculateInstallmentPlan({ months, monthly }: InstallmentDraft, unpaid: Rupees) {
   const plan = { financed_paisa: toPaisa(unpaid), months: toNumber(months) }
   const monthly_paisa = monthly
     ? toPaisa(toNumber(monthly))

@@ -18,7 +18,7 @@ import { type ResumedSale, reopenWaitingSale } from './held/resume.ts'
 export function useFillFromUrl(
   draft: SaleDraft,
   changeDraft: ChangeSaleDraft,
-  { addUnits, waitFor }: Cart,
+  { addUnits, trackLookup }: Cart,
   onFilled: () => void,
 ) {
   const [params] = useSearchParams()
@@ -41,14 +41,14 @@ export function useFillFromUrl(
     const [partyId, unitId] = ['party', 'device'].map((name) => encodeURIComponent(params.get(name) ?? ''))
     // Ignore errors, because the user can also choose the unit and the customer himself.
     const readRecord = <Path extends string>(path: KnownPath<'GET', Path>) =>
-      waitFor(apiRequest<'GET', Path>('GET', path, undefined, shortTimeout))
+      trackLookup(apiRequest<'GET', Path>('GET', path, undefined, shortTimeout))
     if (partyId && !draft.party && !draft.walkIn)
       readRecord(`/api/v1/parties/${partyId}`).then(
         (party) => changeDraft((latestDraft) => (latestDraft.party || latestDraft.walkIn ? {} : { party })),
-        ignore,
+        ignoreError,
       )
     if (unitId && !draft.lines.length)
-      readRecord(`/api/v1/devices/${unitId}`).then((device) => addUnits([device], true), ignore)
+      readRecord(`/api/v1/devices/${unitId}`).then((device) => addUnits([device], true), ignoreError)
   }, [])
 
   return unloadedSaleId
@@ -56,7 +56,7 @@ export function useFillFromUrl(
     : undefined
 }
 
-const ignore = () => {}
+const ignoreError = () => {}
 
 /**
  * Finds the refused sale in the outbox that the URL names, and opens it in the form, unless a reload has restored it there. The

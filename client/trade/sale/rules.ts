@@ -48,7 +48,7 @@ export function findUnfinishedPart(
   figures: SaleFigures,
   { role, allowsNegativeStock }: SaleContext,
 ) {
-  const { lines, misc, party, inst } = draft
+  const { lines, misc, party, inst: installments } = draft
   const { total, paid, unpaid, advance, lossFlags } = figures
   const isPriced = (price: string) => Number(price) > 0
   // Without this check, a typing error with an extra zero would book the whole bill as paid.
@@ -67,14 +67,14 @@ export function findUnfinishedPart(
     // If the discount leaves nothing to pay, report the discount and not the loss.
     loss: total <= 0 || !lossFlags.includes(true) || (draft.lossOk && isManagerRole(role)),
     discount: Number(draft.discount) >= 0 && total > 0,
-    tax: !draft.taxOn || (figures.isRateKnown && figures.rate >= 0 && figures.rate <= maxTaxRate),
+    tax: !draft.taxOn || (figures.isTaxRateKnown && figures.rate >= 0 && figures.rate <= maxTaxRate),
     payment: paid >= 0 && !isOverpaid && billPaymentComplete(draft.payment, draft.partPay, paid),
     // An unpaid rest or an advance needs a customer's khata.
-    customer: party !== null || (draft.walkIn && !inst.on && unpaid === 0 && advance === 0),
+    customer: party !== null || (draft.walkIn && !installments.on && unpaid === 0 && advance === 0),
     // The user must choose whether the customer's free money pays a part of the bill. Otherwise the whole bill would be booked as
     // paid now, even if the customer gave less.
     held: !figures.asksAboutFreeMoney || draft.fromKhata !== null,
-    plan: !inst.on || (figures.isPlanValid && Number(inst.dueDay) <= maxDueDay),
+    plan: !installments.on || (figures.isPlanValid && Number(installments.dueDay) <= maxDueDay),
     // The cash must cover the bill, or the drawer would be short in the evening.
     cash: !figures.isCashShort,
     kept: !lines.some(({ device }) => isUnavailableTo(device, party?.id)),

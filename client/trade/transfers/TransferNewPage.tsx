@@ -133,7 +133,7 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
             value={branchId}
             onChange={setBranchId}
           />
-          {missedScan && <MissedScanNote missed={missedScan} />}
+          {missedScan && <MissedScanNote missedScan={missedScan} />}
           {showsUnits && (
             <Section
               title="transfer.phones"
@@ -196,7 +196,7 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
         <TextField label="transfer.note" maxLength={500} value={note} onChange={setNote} />
         {maySeeCost && (
           <Figure
-            main
+            isMain
             tone="stock"
             label="transfer.cost"
             help="transfer.cost"
@@ -209,7 +209,7 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
           // Wait for the goods that were scanned last. The button says so, or it would look as if it were sending.
           disabled={isLookingUp}
           text={isLookingUp ? 'transfer.lookingUp' : 'transfer.send'}
-          missing={!branchId ? 'transfer.to' : units.length + items.length ? undefined : firstListTitle}
+          missingField={!branchId ? 'transfer.to' : units.length + items.length ? undefined : firstListTitle}
           onClick={send}
         />
         <BottomSheet open={picker === 'units'} onClose={() => setPicker(null)} title="transfer.addPhone">

@@ -8,7 +8,7 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
 import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import {
-  Facts,
+  DotSeparated,
   Figure,
   ListRow,
   LoadState,
@@ -58,10 +58,10 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
   return (
     <ListRow
       wrap
-      across
+      subUsesFullWidth
       title={transfer.other_shop || '—'}
       sub={
-        <Facts>
+        <DotSeparated>
           {pick(transfer.direction === 'out' ? 'transfer.did.sent' : 'transfer.did.received')}
           {transfer.undone_by && pick('transfer.did.returned')}
           <span className="number whitespace-nowrap">{transfer.no}</span>
@@ -69,7 +69,7 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
           <span className="whitespace-nowrap">
             {fillIn(pick('transfer.lines'), { n: transfer.lines.length })}
           </span>
-        </Facts>
+        </DotSeparated>
       }
       right={transfer.total_cost !== undefined && <MoneyAmount value={transfer.total_cost} tone="ink" />}
       onClick={() => navigate(`/transfers/${transfer.id}`)}
@@ -114,7 +114,7 @@ export function TransferDetailPage() {
       {transfer && (
         <>
           <Figure
-            main
+            isMain
             tone={transfer.direction === 'out' ? 'stock' : 'ok'}
             label={{ en: describeDirection(transfer) }}
             value={
@@ -123,10 +123,10 @@ export function TransferDetailPage() {
                 : formatMoney(transfer.total_cost)
             }
             note={
-              <Facts>
+              <DotSeparated>
                 <span className="number">{formatDate(transfer.at)}</span>
                 {transfer.undone_by && pick('transfer.did.returned')}
-              </Facts>
+              </DotSeparated>
             }
           />
           {transfer.note && (

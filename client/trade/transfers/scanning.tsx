@@ -5,7 +5,7 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
 import { availableQty } from '../../accessories/record.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
-import { ErrorNote, Facts, Notice } from '../../foundation/kit/index.ts'
+import { DotSeparated, ErrorNote, Notice } from '../../foundation/kit/index.ts'
 import { lookupBarcode } from '../../foundation/scan/index.ts'
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -43,18 +43,18 @@ async function findTransferableGoods(code: string): Promise<ScanResult<Goods, Un
   return availableQty(item) > 0 ? { match: { item } } : { missed: { code, isOutOfStock: true } }
 }
 
-export function MissedScanNote({ missed }: { missed: MissedScan }) {
+export function MissedScanNote({ missedScan }: { missedScan: MissedScan }) {
   const noteRef = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the note of each new code, because the list may be long
-  useEffect(() => void noteRef.current!.scrollIntoView({ block: 'center' }), [missed])
+  useEffect(() => void noteRef.current!.scrollIntoView({ block: 'center' }), [missedScan])
   const { pick } = useUiLanguage()
-  if ('error' in missed)
+  if ('error' in missedScan)
     return (
       <div ref={noteRef}>
-        <ErrorNote error={missed.error} />
+        <ErrorNote error={missedScan.error} />
       </div>
     )
-  const { code, status, isOutOfStock } = missed
+  const { code, status, isOutOfStock } = missedScan
   return (
     <div ref={noteRef} role="alert">
       <Notice
@@ -63,10 +63,10 @@ export function MissedScanNote({ missed }: { missed: MissedScan }) {
         title={status ? 'transfer.cannotGo' : isOutOfStock ? 'barcode.noQty' : 'barcode.notFound'}
       >
         <p className="break-words">
-          <Facts>
+          <DotSeparated>
             <span className="number">{code}</span>
             {status && pick(buildTextKey('stock.status.', status))}
-          </Facts>
+          </DotSeparated>
         </p>
       </Notice>
     </div>

@@ -136,7 +136,12 @@ export function EntryWriter() {
           <AmountField compact label="wa.f.amount" {...fieldProps('amount')} />
         )}
         {kind === 'lending' && <DirectionChoice {...fieldProps('lendDir')} />}
-        <LabelledSelect label="wa.f.method" options={methodOptions} none={null} {...fieldProps('method')} />
+        <LabelledSelect
+          label="wa.f.method"
+          options={methodOptions}
+          emptyChoiceText={null}
+          {...fieldProps('method')}
+        />
         {kind === 'lending' && <DateField label="wa.f.due" {...fieldProps('due')} />}
         <TextField label="wa.f.note" autoComplete="off" {...fieldProps('note')} />
       </Column>

@@ -99,7 +99,7 @@ function OpenSaleButton({ entry, party, units, payment }: BillProps & Pick<Props
         full
         text="wa.openSale"
         disabled={!stockUnits.length || isSearching}
-        missing={payment ? undefined : 'payment'}
+        missingField={payment ? undefined : 'payment'}
         onClick={openSaleForm}
       />
     </>
@@ -122,7 +122,7 @@ function OpenPurchaseButton({ entry, party, payment }: BillProps) {
       <Button
         full
         text="wa.openPurchase"
-        missing={!party ? personLabel(entry.kind!) : payment ? undefined : 'payment'}
+        missingField={!party ? personLabel(entry.kind!) : payment ? undefined : 'payment'}
         loading={catalogueMutation.isPending}
         onClick={() => openPurchaseForm(party!)}
       />
@@ -142,7 +142,7 @@ function OpenPaymentButton({ entry, party, onSaved }: OpenProps & Pick<Props, 'o
       <Button
         full
         text={isLending ? 'wa.openLending' : 'wa.openPayment'}
-        missing={isLending && !entry.lendDir ? 'lendDir' : party ? undefined : personLabel(entry.kind!)}
+        missingField={isLending && !entry.lendDir ? 'lendDir' : party ? undefined : personLabel(entry.kind!)}
         onClick={() => setOpen(true)}
       />
       {isOpen && party && (

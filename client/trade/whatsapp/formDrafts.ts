@@ -13,8 +13,8 @@ import type { ParsedEntry } from './parse.ts'
  * Whether no other line can change what was paid. Unread lines may contain a second payment or a discount: "Online: 40,000",
  * "Discount: 500". A note may do so too, unless the message also says how much is left as udhaar.
  */
-const isPaidAmountCertain = ({ unknown, note, udhaar }: ParsedEntry) =>
-  !unknown.length && (!note || Boolean(udhaar))
+const isPaidAmountCertain = ({ unknown: unreadLines, note, udhaar }: ParsedEntry) =>
+  !unreadLines.length && (!note || Boolean(udhaar))
 
 /** Whether nothing in the message can mean that a part is still to be paid. A due date or unread words may say so. */
 const isFullyPaid = (entry: ParsedEntry) =>

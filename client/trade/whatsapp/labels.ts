@@ -31,11 +31,11 @@ const labelsByField = {
   by: 'by staff salesman bheja entryby سیلزمین',
   note: 'note notes remarks detail details nota نوٹ',
 }
-export type Field = keyof typeof labelsByField
+export type MessageField = keyof typeof labelsByField
 
 const fieldByLabel = new Map(
   Object.entries(labelsByField).flatMap(([field, labels]) =>
-    labels.split(' ').map((label) => [label, field as Field]),
+    labels.split(' ').map((label) => [label, field as MessageField]),
   ),
 )
 

@@ -2,12 +2,12 @@ import { foldDigits } from '../../../contract/search.ts'
 import { parseAmount } from '../../../contract/typed/amounts.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { isValidPhone } from '../../foundation/format/index.ts'
-import { type Field, findField } from './labels.ts'
+import { findField, type MessageField } from './labels.ts'
 import { type EntryKind, getAgreedAmount, isTrade } from './message.ts'
-import { readPhoneDetails, readValue, type Values } from './values.ts'
+import { type ParsedValues, parsePhoneDetails, parseValue } from './values.ts'
 import { detectEntryKind, findMobileNumber, isHeading } from './words.ts'
 
-export interface ParsedEntry extends Values {
+export interface ParsedEntry extends ParsedValues {
   kind: EntryKind | null
   imeis: string[]
   /** The lines that weren't read. */
@@ -17,12 +17,12 @@ export interface ParsedEntry extends Values {
 interface Line {
   text: string
   /** The field that the line's label names. `undefined`: the line has no known label. */
-  field?: Field | undefined
+  field?: MessageField | undefined
   value: string
   /** The line begins one of several messages that were copied together. */
   startsMessage?: boolean
   /** What the line says. `undefined`: it wasn't read. */
-  values?: Values | undefined
+  values?: ParsedValues | undefined
 }
 
 /** Reads a message from the shop's group. `chosenKind`: the kind of entry, if the user has chosen it. */
@@ -30,17 +30,17 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   const allLines = parseLines(text)
   // People sometimes copy several messages together. Only the first entry is read.
   const [, nextEntry] = allLines.filter(startsEntry)
-  const firstLines = nextEntry ? allLines.slice(0, allLines.indexOf(nextEntry)) : allLines
-  const kind = chosenKind ?? findKind(firstLines)
+  const firstMessageLines = nextEntry ? allLines.slice(0, allLines.indexOf(nextEntry)) : allLines
+  const kind = chosenKind ?? findKind(firstMessageLines)
   // People fill in both amounts of a len-den: "Diye: 0", "Liye: 2,500".
   const filledLines =
-    kind === 'lending' ? firstLines.filter(({ value }) => parseAmount(value) !== 0) : firstLines
+    kind === 'lending' ? firstMessageLines.filter(({ value }) => parseAmount(value) !== 0) : firstMessageLines
   const lines = rejectContradictions(
     kind,
     renameAmount(kind, filledLines).map((line) => ({ ...line, values: interpretLine(line) })),
   )
   const values = mergeValues(lines)
-  const unknown = [...lines, ...allLines.slice(firstLines.length)].flatMap((line) =>
+  const unreadLines = [...lines, ...allLines.slice(firstMessageLines.length)].flatMap((line) =>
     line.values ? [] : line.text,
   )
   const sentences = lines.flatMap(({ field, text }) => (field || detectEntryKind(text) ? [] : text))
@@ -48,15 +48,15 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   const agreedAmount = getAgreedAmount(kind, values)
   return {
     ...(phone && { phone }),
-    ...(values.mobile && readPhoneDetails(values.mobile)),
+    ...(values.mobile && parsePhoneDetails(values.mobile)),
     // "Udhaar: 10,000" also says how much was paid.
     ...(agreedAmount !== undefined &&
       values.udhaar !== undefined && { paid: Math.max(0, agreedAmount - values.udhaar) }),
-    ...(kind === 'lending' && values.amount && !unknown.length && findDirection(filledLines, values)),
+    ...(kind === 'lending' && values.amount && !unreadLines.length && findDirection(filledLines, values)),
     ...values,
     kind,
     imeis: [...new Set(lines.flatMap((line) => findImeis(line.text)))],
-    unknown,
+    unknown: unreadLines,
   }
 }
 
@@ -105,36 +105,38 @@ function findKind(lines: Line[]): EntryKind | null {
 function renameAmount(kind: EntryKind | null, lines: Line[]): Line[] {
   if (!kind || kind === 'sale') return lines
   // "Total: 85,000" next to "Baqi: 65,000" (remaining) isn't the amount of a payment.
-  const labels: Field[] =
+  const amountFields: MessageField[] =
     kind === 'purchase' ? ['cost', 'price'] : ['amount', 'diya', 'liya', 'paid', 'udhaar', 'price']
-  const source = labels.find((label) => lines.some(({ field }) => field === label))
-  const isRenamed = source === 'paid' || source === 'price'
-  return lines.map((line) => (isRenamed && line.field === source ? { ...line, field: labels[0] } : line))
+  const usedField = amountFields.find((label) => lines.some(({ field }) => field === label))
+  const isRenamed = usedField === 'paid' || usedField === 'price'
+  return lines.map((line) =>
+    isRenamed && line.field === usedField ? { ...line, field: amountFields[0] } : line,
+  )
 }
 
 /** Returns what a line says, or `undefined` if it isn't read. */
-function interpretLine({ field, value }: Line): Values | undefined {
+function interpretLine({ field, value }: Line): ParsedValues | undefined {
   if (field === 'kind') return detectEntryKind(value) && {}
-  if (field) return readValue(field, value)
+  if (field) return parseValue(field, value)
   if (isHeading(value)) return {}
-  if (isValidPhone(value)) return readValue('phone', value)
-  return findImeis(value).length ? readValue('imeis', value) : undefined
+  if (isValidPhone(value)) return parseValue('phone', value)
+  return findImeis(value).length ? parseValue('imeis', value) : undefined
 }
 
-const mergeValues = (lines: Line[]): Values => Object.assign({}, ...lines.map(({ values }) => values))
+const mergeValues = (lines: Line[]): ParsedValues => Object.assign({}, ...lines.map(({ values }) => values))
 
 /** Treats lines that contradict each other, or don't fit the kind of entry, as not read: the user chooses. */
 function rejectContradictions(kind: EntryKind | null, lines: Line[]): Line[] {
-  const mergedValues: Values & Record<string, unknown> = { ...mergeValues(lines) }
-  const names = lines.flatMap(({ values = {} }) =>
+  const mergedValues: ParsedValues & Record<string, unknown> = { ...mergeValues(lines) }
+  const unclearFields = lines.flatMap(({ values = {} }) =>
     Object.entries(values).flatMap(([name, value]) => (mergedValues[name] === value ? [] : name)),
   )
   // Two lines with the same amount are two payments: "Advance: 25,000", "Cash: 25,000".
   const isRepeated = (name: 'paid' | 'amount') =>
     lines.filter(({ values }) => values?.[name] !== undefined).length > 1
-  names.push(...(['paid', 'amount'] as const).filter(isRepeated))
+  unclearFields.push(...(['paid', 'amount'] as const).filter(isRepeated))
   // With two names, nobody knows whose phone number it is.
-  if (names.includes('person')) names.push('phone')
+  if (unclearFields.includes('person')) unclearFields.push('phone')
   const { paid, udhaar, amount } = mergedValues
   const total = getAgreedAmount(kind, mergedValues)
   if (
@@ -142,24 +144,24 @@ function rejectContradictions(kind: EntryKind | null, lines: Line[]): Line[] {
     paid !== undefined &&
     (udhaar === undefined ? paid > total : paid + udhaar !== total)
   )
-    names.push('price', 'cost', 'paid', 'udhaar')
+    unclearFields.push('price', 'cost', 'paid', 'udhaar')
   // Dealers write 40 for 40,000.
-  const part = paid ?? udhaar
-  if (total && part && part * 1_000 <= total) names.push('paid', 'udhaar')
+  const partialAmount = paid ?? udhaar
+  if (total && partialAmount && partialAmount * 1_000 <= total) unclearFields.push('paid', 'udhaar')
   // "Amount: 50,000" in a sale may be its price, or what was paid.
-  if (kind === 'sale') names.push('amount', 'cost', 'asking')
-  else if (kind === 'purchase') names.push('price', 'amount')
+  if (kind === 'sale') unclearFields.push('amount', 'cost', 'asking')
+  else if (kind === 'purchase') unclearFields.push('price', 'amount')
   else if (kind) {
-    names.push('price', 'udhaar')
-    if (paid !== undefined && paid !== amount) names.push('amount', 'paid')
+    unclearFields.push('price', 'udhaar')
+    if (paid !== undefined && paid !== amount) unclearFields.push('amount', 'paid')
   }
   return lines.map((line) =>
-    line.values && names.some((name) => name in line.values!) ? { ...line, values: undefined } : line,
+    line.values && unclearFields.some((name) => name in line.values!) ? { ...line, values: undefined } : line,
   )
 }
 
 /** Finds out whether the shop has lent or borrowed, if no label says it. */
-function findDirection(lines: Line[], { note, hasUnreadWords }: Values): Pick<Values, 'lendDir'> {
+function findDirection(lines: Line[], { note, hasUnreadWords }: ParsedValues): Pick<ParsedValues, 'lendDir'> {
   if (lines.some(({ text }) => /\b(liya|took|taken)\b|لیا/i.test(text))) return { lendDir: 'in' }
   // A note, "From: Ali", "Ali ne" (by Ali) or "Jama: 5,000" (paid in) may mean that the other person gave the money.
   const isUnclear = lines.some(({ field, text }) => field === 'paid' || /^from\b|\bne\b/i.test(text))

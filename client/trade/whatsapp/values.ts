@@ -4,7 +4,7 @@ import { parseDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { digitsOnly, isValidPhone, localDate, phoneForApi } from '../../foundation/format/index.ts'
 import { newPartyFromSearch } from '../../parties/newParty.ts'
-import type { Field } from './labels.ts'
+import type { MessageField } from './labels.ts'
 import type { EntryValues } from './message.ts'
 import {
   detectCondition,
@@ -20,21 +20,21 @@ import {
 
 /* Reads the value behind a label. Other words may stand beside it: "54,000 only", "40,000 by cash". */
 
-export interface Values extends Omit<EntryValues, 'imeis'> {
+export interface ParsedValues extends Omit<EntryValues, 'imeis'> {
   storage?: string
   ram?: number
   /** Other words may say who has paid, or that nobody has: "Price: 50,000 agle hafte" (next week). */
   hasUnreadWords?: boolean
 }
 /** `undefined`, or only undefined values: the value wasn't understood. */
-type Reading = { [Name in keyof Values]: Values[Name] | undefined } | undefined
+type Reading = { [Name in keyof ParsedValues]: ParsedValues[Name] | undefined } | undefined
 
 const omitUndefined = (values: NonNullable<Reading>) =>
-  Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as Values
+  Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as ParsedValues
 
 /** Reads the value of a field. `undefined`: it wasn't understood. */
-export function readValue(field: Exclude<Field, 'kind'>, value: string): Values | undefined {
-  const reading = valueReaders[field](value)
+export function parseValue(field: Exclude<MessageField, 'kind'>, value: string): ParsedValues | undefined {
+  const reading = valueParsers[field](value)
   if (!reading) return
   const values = omitUndefined(reading)
   // An empty reading is understood: the IMEIs of a line are collected elsewhere.
@@ -43,7 +43,7 @@ export function readValue(field: Exclude<Field, 'kind'>, value: string): Values 
 }
 
 /** What the name of a model says about the phone: "Samsung A54 8/256 used PTA". */
-export const readPhoneDetails = (model: string) =>
+export const parsePhoneDetails = (model: string) =>
   omitUndefined({
     ...readRamStorage(model),
     condition: detectCondition(model),
@@ -72,7 +72,7 @@ function parseMoney(value: string) {
 /** Leaves out unclear prices of phones: dealers write 93 for 93,000. */
 const omitUnclearPrice = (price?: number) => (price && price < 1_000 ? undefined : price)
 
-const createPriceReader =
+const createPriceParser =
   (name: 'price' | 'cost') =>
   (value: string): Reading => {
     const { amount, ...otherValues } = parseMoney(value)
@@ -81,7 +81,7 @@ const createPriceReader =
   }
 
 /** Creates the function that reads a payment. In a len-den, the label also tells whether the shop has lent or borrowed. */
-const createAmountReader =
+const createAmountParser =
   (lendDir?: 'in' | 'out') =>
   (value: string): Reading => {
     const { amount, method, hasUnreadWords } = parseMoney(value)
@@ -103,7 +103,7 @@ function parseNearDay(value: string): Day | undefined {
 /** An IMEI may be followed by the two digits of its software version. More digits are another number. */
 const maxDigitsPerImei = 17
 
-const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> = {
+const valueParsers: Record<Exclude<MessageField, 'kind'>, (value: string) => Reading> = {
   mobile(value) {
     // Don't lose the price or the number of phones: "A15 x 5".
     const isUnclear = pricePattern.test(value) || /\d\w* x ?\d/i.test(value)
@@ -119,11 +119,11 @@ const valueReaders: Record<Exclude<Field, 'kind'>, (value: string) => Reading> =
   },
   phone: (value) => ({ phone: isValidPhone(value) ? phoneForApi(value) : findMobileNumber(value) }),
   cnic: (value) => ({ cnic: value.replace(/[^\d-]/g, '') || undefined }),
-  price: createPriceReader('price'),
-  cost: createPriceReader('cost'),
-  amount: createAmountReader(),
-  diya: createAmountReader('out'),
-  liya: createAmountReader('in'),
+  price: createPriceParser('price'),
+  cost: createPriceParser('cost'),
+  amount: createAmountParser(),
+  diya: createAmountParser('out'),
+  liya: createAmountParser('in'),
   asking: (value) => ({ asking: omitUnclearPrice(parseAmount(value)) }),
   udhaar(value) {
     const text = removeUdhaarWords(value)

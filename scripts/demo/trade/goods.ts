@@ -70,7 +70,7 @@ export async function enterGoods(manager: Colleague, random: SeededRandom) {
   const newPhone = ({ model, storage_id, cost }: (typeof models)[number], { fromCustomer = false } = {}) => {
     const isUsed = fromCustomer || model.name.startsWith('iPhone')
     const usualCost = fromCustomer ? cost * 0.7 : cost
-    const price = isUsed ? random.round(usualCost * 0.93, usualCost * 1.05, 500) : cost
+    const purchasePrice = isUsed ? random.round(usualCost * 0.93, usualCost * 1.05, 500) : cost
     const conditionFields = isUsed
       ? ({ condition: 'used', grade: 'a', battery_health: random.round(78, 96), lock_checked: true } as const)
       : ({ condition: 'box_pack', imei2: newImei(), warranty_months: 12, warranty_by: 'brand' } as const)
@@ -87,8 +87,8 @@ export async function enterGoods(manager: Colleague, random: SeededRandom) {
         imei1: newImei(),
         pta_status: isUsed && random.chance(0.3) ? 'non_pta' : 'pta_approved',
       },
-      cost: price,
-      asking_price: random.round(price * 1.07, price * 1.12, 500),
+      cost: purchasePrice,
+      asking_price: random.round(purchasePrice * 1.07, purchasePrice * 1.12, 500),
       accessories: (isUsed ? (['cable'] as const) : (['box', 'charger', 'cable'] as const)).map((kind) => ({
         kind,
         came_with: true,

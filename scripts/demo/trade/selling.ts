@@ -54,7 +54,7 @@ export async function sell(context: TradeContext, day: ShopDay, withPhone: boole
  * According to the old register, the shop owes two customers money. One of them buys a phone and pays only the rest. The money of
  * the other one is still with the shop.
  */
-export async function sellToCustomerWithMoney({ manager, goods }: TradeContext) {
+export async function sellToCustomerWithCredit({ manager, goods }: TradeContext) {
   const addCustomer = async (name: string, phone: string, amount: number) => {
     const { id } = await manager.post<Party>('/parties', { name, phone, kinds: ['customer'], city: 'Lahore' })
     await manager.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount })

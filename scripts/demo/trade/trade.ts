@@ -19,7 +19,7 @@ import {
   exchange,
   sell,
   sellOnInstallments,
-  sellToCustomerWithMoney,
+  sellToCustomerWithCredit,
 } from './selling.ts'
 import type { TradeContext } from './trade-context.ts'
 
@@ -32,7 +32,7 @@ const events: [
 ][] = [
   [buyFromCustomer, 14.2, 4, 1],
   [returnToDealer, 13.1, 23, 4],
-  [sellToCustomerWithMoney, 15.8, 1000, 3],
+  [sellToCustomerWithCredit, 15.8, 1000, 3],
   [sellOnInstallments, 18.3, 16, 0],
   [collectDues, 16.6, 3, 2],
   [exchange, 17.4, 8, 1],

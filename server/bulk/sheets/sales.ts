@@ -288,6 +288,6 @@ function planSale(
 
 /** Returns the day on which the sale is booked. That can't be before the day on which the unit came in. */
 function findBookingDay(dayInSheet: Day, unit: Unit): Day {
-  const cameIn = shopDay(new Date(unit.came_in_at))
-  return dayInSheet < cameIn ? cameIn : dayInSheet
+  const arrivalDay = shopDay(new Date(unit.came_in_at))
+  return dayInSheet < arrivalDay ? arrivalDay : dayInSheet
 }

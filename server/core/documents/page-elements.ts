@@ -35,7 +35,7 @@ export const largeAmount = (paper: Paper, paisa: Paisa, { gone: isVoided = false
   html`<div class="amount${isVoided && ' gone'}"><b>${ltr(paper.formatPaisa(paisa))}</b><p>${amountInWords(paisa, paper.lang)}</p></div>`
 
 /** Names with their values, on A4 in two columns. */
-export const facts = (paper: Paper, figuresOrFalse: (Figure | false)[]) =>
+export const labelledValues = (paper: Paper, figuresOrFalse: (Figure | false)[]) =>
   renderVisibleFigures(paper, 'facts', figuresOrFalse)
 
 /** The sums of a bill or receipt. Mark the most important one as `strong`. */
@@ -95,11 +95,11 @@ export interface Signature {
   /** The path of a signature that was drawn on the screen. */
   picture?: string | null
   /** Prints a box for a thumbprint instead of a line. */
-  thumb?: boolean
+  thumbprint?: boolean
 }
 
 export const signatures = ({ localize }: Paper, signers: Signature[]) =>
   html`<div class="signatures">${signers.map(
-    ({ name, picture, thumb }) =>
-      html`<div><div class="${thumb ? 'thumb' : 'signed'}">${storedPicture(picture, thumb ? 24 : 16)}</div>${localize(name)}</div>`,
+    ({ name, picture, thumbprint }) =>
+      html`<div><div class="${thumbprint ? 'thumb' : 'signed'}">${storedPicture(picture, thumbprint ? 24 : 16)}</div>${localize(name)}</div>`,
   )}</div>`

@@ -4,7 +4,7 @@ import { StickerQuery } from '../../../contract/documents.ts'
 import { aPaper, contentOf } from '../../testing/paper.ts'
 import { amountInWords } from './amount-in-words.ts'
 import { column, figure, figures, notes, section, table } from './content.ts'
-import { billLineTable, facts } from './page-elements.ts'
+import { billLineTable, labelledValues } from './page-elements.ts'
 import { exportReport, type Report } from './reports.ts'
 import { printStickers } from './stickers.ts'
 
@@ -103,7 +103,7 @@ test.each([
   ['a column', () => exportReport(owners, report([section(words('All'), [table(phones, [cost])])]))],
   ['a figure', () => exportReport(owners, report([figures([figure('money', 'Net profit', '', 1)])]))],
   ['a title', () => exportReport(owners, report([], { title: words('Profit and loss') }))],
-  ['a fact of a page', () => facts(owners, [figure('percent', 'Margin', '', 1)])],
+  ['a fact of a page', () => labelledValues(owners, [figure('percent', 'Margin', '', 1)])],
   ['a line of a bill', () => billLineTable(owners, table(phones, [cost]))],
 ])('%s that sounds like a secret and has no mark is a fault', (_, make) => {
   expect(make).toThrow('must say who may see it')

@@ -69,7 +69,7 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
     const answerSchema = contract.answer === file ? undefined : (contract.answer ?? z.undefined())
     const removeSecrets = answerSchema && createSecretRemover(answerSchema)
 
-    const isHeavy = route.heavy || offersWorkbook(contract.query)
+    const isHeavy = route.needsMuchMemory || offersWorkbook(contract.query)
     const isCacheable = route.who.needs === 'shop' && !route.who.roles
 
     const answerRequest = async (request: FastifyRequest) => {

@@ -37,14 +37,14 @@ function createInPlaceRemover(schema: z.core.$ZodType): SecretRemover | undefine
  */
 function createFieldRemovers({ shape }: z.ZodObject): SecretRemover[] {
   return Object.entries(shape).flatMap(([name, field]): SecretRemover[] => {
-    const isSecret = findSecretMark(field)
+    const secretTest = findSecretMark(field)
     const removeInside = createInPlaceRemover(field)
-    const hiddenValue = isSecret && z.safeParse(field, null).success ? null : undefined
-    if (!isSecret && !removeInside) return []
+    const hiddenValue = secretTest && z.safeParse(field, null).success ? null : undefined
+    if (!secretTest && !removeInside) return []
     return [
       (value, userId) => {
         const fields = value as Fields
-        if (isSecret?.(fields) && fields[name] !== undefined) fields[name] = hiddenValue
+        if (secretTest?.(fields) && fields[name] !== undefined) fields[name] = hiddenValue
         else removeInside?.(fields[name], userId)
       },
     ]

@@ -50,7 +50,7 @@ interface Route<A extends Visitor, Request> {
   /** Tells the browser to delete its cached answers. */
   endsSession?: true
   /** The route needs much memory, so only a few such requests run at the same time (`export-queue.ts`). */
-  heavy?: true
+  needsMuchMemory?: true
   /** Accepts a picture or file (the multipart part `file`) up to this size. */
   uploadMegabytes?: number
   /**

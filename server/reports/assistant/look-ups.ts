@@ -124,26 +124,26 @@ interface ShelfRow {
   count: number
   lowest_price: Rupees | null
   highest_price: Rupees | null
-  in_all: number
+  total_count: number
 }
 
 /** Lists the units (by model) and items that match the text. Without a text, lists the models with the most units. */
 async function listOnShelf(tx: Transaction, asker: Asker, { text }: LookUpFilter) {
   const units = await tx.list<ShelfRow>(sql`
-    select ${unitLabelSql} as label, count(*) as count, sum(count(*)) over () as in_all,
+    select ${unitLabelSql} as label, count(*) as count, sum(count(*)) over () as total_count,
       rupees(min(asking_paisa)) as lowest_price, rupees(max(asking_paisa)) as highest_price
     from device where shop_id = ${asker.shop} and ${isOnShelfSql} ${text ? sql`and ${matchesGoodsSearchSql(text, { words: sql`device.words` })}` : emptySql}
     group by brand_id, model_id, storage_id order by count desc, label limit ${text ? 20 : 5}`)
   const items = !text
     ? []
     : await tx.list<ShelfRow>(sql`
-    select ${itemLabelSql} as label, qty as count, sum(greatest(qty, 0)) over () as in_all,
+    select ${itemLabelSql} as label, qty as count, sum(greatest(qty, 0)) over () as total_count,
       rupees(price_paisa) as lowest_price, rupees(price_paisa) as highest_price
     from item where shop_id = ${asker.shop} and ${isItemListedSql} and ${matchesGoodsSearchSql(text, searchedItemColumns)} order by qty desc, name limit 5`)
   return {
     // The number of pieces in all matching rows, including rows that the list leaves out.
-    in_all: sumOf([units, items], ([firstRow]) => firstRow?.in_all ?? 0),
-    on_shelf: [...units, ...items].map(({ in_all, ...row }) => row),
+    total_count: sumOf([units, items], ([firstRow]) => firstRow?.total_count ?? 0),
+    on_shelf: [...units, ...items].map(({ total_count, ...row }) => row),
   }
 }
 

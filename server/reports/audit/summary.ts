@@ -18,7 +18,7 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
   )
   const balanceRow = (en: string, ur: string, amountOn: (day: BalanceDay) => Rupees | undefined) => ({
     name: { en, ur },
-    on: amountOn,
+    amountOn,
   })
   // If the shop sells only accessories and has no phones, leave out the rows about phones.
   const hasPhones =
@@ -68,10 +68,10 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
       ],
       [
         column('text', 'Balance', 'بیلنس', (row) => row.name),
-        column('rupees', 'Start', 'شروع', (row) => row.on('opening')),
-        column('rupees', 'End', 'آخر', (row) => row.on('closing')),
-        hasChosenDay && column('rupees', 'On the chosen day', 'چنے ہوئے دن', (row) => row.on('as_of')),
-        column('rupees', 'Now', 'ابھی', (row) => row.on('current')),
+        column('rupees', 'Start', 'شروع', (row) => row.amountOn('opening')),
+        column('rupees', 'End', 'آخر', (row) => row.amountOn('closing')),
+        hasChosenDay && column('rupees', 'On the chosen day', 'چنے ہوئے دن', (row) => row.amountOn('as_of')),
+        column('rupees', 'Now', 'ابھی', (row) => row.amountOn('current')),
       ],
       { title: { en: 'Balances', ur: 'بیلنس' } },
     ),

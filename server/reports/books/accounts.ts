@@ -18,7 +18,7 @@ export interface Account {
   /** The name that the shop gave the account. Absent: a built-in account. */
   customName?: { name: string; name_ur: string | null }
   /** Hides the account while its balance is 0. Set for deleted money accounts and for expense categories. */
-  hideWhenZero?: boolean
+  isHiddenWhenZero?: boolean
 }
 
 const builtInAccounts: Record<string, [AccountKind, en: string, ur: string]> = {
@@ -62,7 +62,7 @@ export async function listLedgerAccounts(tx: Transaction, shop: string): Promise
         key,
         kind,
         customName,
-        hideWhenZero: hide_when_zero,
+        isHiddenWhenZero: hide_when_zero,
       }),
     )
   return [
@@ -99,12 +99,12 @@ export async function listAccountsOn(tx: Transaction, shop: string, day: Day): P
     .map(deletedExpenseAccount)
   return [...accounts, ...deletedAccounts]
     .map((account) => ({ ...account, paisa: balances.get(account.key) ?? 0, ...khataBalances[account.key] }))
-    .filter((account) => !account.hideWhenZero || account.paisa !== 0)
+    .filter((account) => !account.isHiddenWhenZero || account.paisa !== 0)
 }
 
 export const deletedExpenseAccount = (key: string): Account => ({
   key,
   kind: 'expense',
   customName: { name: 'A deleted kind of expense', name_ur: 'خرچے کی ڈیلیٹ شدہ قسم' },
-  hideWhenZero: true,
+  isHiddenWhenZero: true,
 })

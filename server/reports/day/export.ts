@@ -35,8 +35,8 @@ export function exportDay(paper: Paper, period: Period, dayReport: DayReport) {
         hasReturns && amountFigure('Given back on returns', 'واپسی پر دیے', dayReport.returns_refunded),
         hasReturns && amountFigure('Cut on returns', 'واپسی پر کاٹے', dayReport.returns_kept),
       ]),
-      amountsTable({ en: 'Came in', ur: 'پیسے آئے' }, reasonHeading, dayReport.came_in, cameIn),
-      amountsTable({ en: 'Went out', ur: 'پیسے گئے' }, reasonHeading, dayReport.went_out, wentOut),
+      amountsTable({ en: 'Came in', ur: 'پیسے آئے' }, reasonHeading, dayReport.came_in, moneyInWords),
+      amountsTable({ en: 'Went out', ur: 'پیسے گئے' }, reasonHeading, dayReport.went_out, moneyOutWords),
       amountsTable(
         { en: 'Paid with the bills', ur: 'بل کے ساتھ ملے' },
         { en: 'How', ur: 'کیسے' },
@@ -104,7 +104,7 @@ function amountsTable<Key extends string>(
 
 const reasonHeading = { en: 'Why', ur: 'وجہ' }
 const otherWords = { en: 'Other', ur: 'دیگر' }
-const cameIn = {
+const moneyInWords = {
   sales: { en: 'Sales', ur: 'سیل' },
   udhaar_back: { en: 'Udhaar received', ur: 'ادھار واپس ملا' },
   repairs: { en: 'Repairs', ur: 'مرمت' },
@@ -112,7 +112,7 @@ const cameIn = {
   transfer: { en: 'Moved in from own account', ur: 'اپنے اکاؤنٹ سے آیا' },
   other: otherWords,
 }
-const wentOut = {
+const moneyOutWords = {
   stock: { en: 'Stock bought', ur: 'اسٹاک خریدا' },
   returns: { en: 'Returns', ur: 'واپسی' },
   expenses: { en: 'Expenses', ur: 'خرچے' },

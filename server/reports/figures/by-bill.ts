@@ -41,7 +41,7 @@ export const withProfit = (shop: string, { date_from }: Period) => sql`left join
   from bill_return back join sale_line line on line.shop_id = back.shop_id and line.sale_id = back.sale_id and line.return_id = back.id
   where back.shop_id = ${shop} and back.day >= ${date_from} group by line.sale_id
 ) returned on returned.sale_id = sale.id
-cross join lateral (select ${saleProfitPaisaSql} - coalesce(returned.paisa, 0) as profit) kept`
+cross join lateral (select ${saleProfitPaisaSql} - coalesce(returned.paisa, 0) as profit) sale_profit`
 
 /** Today's status of a bill: `open`, `partially_paid`, `paid`, `returned` or `void`. The query must join `withDebt`. */
 export const billStatusSql = {

@@ -45,10 +45,10 @@ const checksReadInChunks: BooksCheck['key'][] = ['groups_balanced', 'allocations
 const comparePairs = (tx: Transaction, pairsSql: Sql) =>
   // Without `offset 0`, PostgreSQL calculates the two figures again for every sum that uses them.
   tx.one<{ left: number; right: number; diff: number; name: string | null }>(sql`
-    select coalesce(sum(stored) filter (where is_summed), 0)::bigint as left, coalesce(sum(counted) filter (where is_summed), 0)::bigint as right,
-      greatest(sum(abs(stored - counted)) filter (where is_summed), sum(abs(stored - counted)) filter (where not is_summed), 0)::bigint as diff,
+    select coalesce(sum(stored) filter (where is_in_report), 0)::bigint as left, coalesce(sum(counted) filter (where is_in_report), 0)::bigint as right,
+      greatest(sum(abs(stored - counted)) filter (where is_in_report), sum(abs(stored - counted)) filter (where not is_in_report), 0)::bigint as diff,
       (array_agg(name order by abs(stored - counted) desc) filter (where stored <> counted and name is not null))[1] as name
-    from (${pairsSql} offset 0) pair (name, stored, counted, is_summed)`)
+    from (${pairsSql} offset 0) pair (name, stored, counted, is_in_report)`)
 
 /**
  * SQL for each check. Its rows have four columns: a name, two figures that must be equal, and whether the report shows the sums of

@@ -28,22 +28,22 @@ export async function sumKhatasOn<Name extends string>(
   // Begin with today's sums, and subtract what has changed since each given day. `after`: the day since which these khatas have
   // changed. `null`: today's sums.
   const changes = await tx.list<KhataSums & { after: Day | null }>(sql`
-    with moved as (
-      select party_id, width_bucket(day - 1, ${distinctDays}::date[]) as step, sum(debit_paisa - credit_paisa)::bigint as paisa
+    with khata_change as (
+      select party_id, width_bucket(day - 1, ${distinctDays}::date[]) as day_index, sum(debit_paisa - credit_paisa)::bigint as paisa
       from journal_line where shop_id = ${shop} and day > ${distinctDays[0]} and account = 'people'
       group by 1, 2 having sum(debit_paisa - credit_paisa) <> 0
     ),
-    stood as (
-      select step, paisa, (select balance_paisa from party where shop_id = ${shop} and id = party_id)
-        - (sum(paisa) over (partition by party_id order by step desc))::bigint as before
-      from moved
+    khata_balance as (
+      select day_index, paisa, (select balance_paisa from party where shop_id = ${shop} and id = party_id)
+        - (sum(paisa) over (partition by party_id order by day_index desc))::bigint as balance_before
+      from khata_change
     )
-    select (${distinctDays}::date[])[step] as after,
-      sum(greatest(before, 0) - greatest(before + paisa, 0))::bigint as receivable_paisa,
-      sum(greatest(-before, 0) - greatest(-before - paisa, 0))::bigint as payable_paisa,
-      sum((before > 0)::int - (before + paisa > 0)::int) as receivable_parties,
-      sum((before < 0)::int - (before + paisa < 0)::int) as payable_parties
-    from stood group by step
+    select (${distinctDays}::date[])[day_index] as after,
+      sum(greatest(balance_before, 0) - greatest(balance_before + paisa, 0))::bigint as receivable_paisa,
+      sum(greatest(-balance_before, 0) - greatest(-balance_before - paisa, 0))::bigint as payable_paisa,
+      sum((balance_before > 0)::int - (balance_before + paisa > 0)::int) as receivable_parties,
+      sum((balance_before < 0)::int - (balance_before + paisa < 0)::int) as payable_parties
+    from khata_balance group by day_index
     union all
     select null, coalesce(sum(greatest(balance_paisa, 0)), 0)::bigint, coalesce(sum(greatest(-balance_paisa, 0)), 0)::bigint,
       count(*) filter (where balance_paisa > 0), count(*) filter (where balance_paisa < 0)

@@ -5,13 +5,13 @@ import { dayInPeriodSql, type Period } from './periods.ts'
 
 interface ClosedRepairs {
   not_fixed: number
-  /** The number of customers' phones that were returned repaired. `income` is what was billed for them. */
+  /** The number of customers' phones that were returned repaired. `income_paisa` is what was billed for them. */
   bills: number
-  income: Paisa
-  /** The part of `income` that is still owed. */
-  due: Paisa
-  parts: Paisa
-  labs: Paisa
+  income_paisa: Paisa
+  /** The part of `income_paisa` that is still owed. */
+  due_paisa: Paisa
+  parts_paisa: Paisa
+  labs_paisa: Paisa
 }
 
 /**
@@ -22,10 +22,10 @@ export const sumClosedRepairs = (tx: Transaction, shop: string, period: Period) 
   tx.one<ClosedRepairs>(sql`
     select count(*) filter (where status = 'returned_unrepaired') as not_fixed,
       count(party_id) filter (where status = 'delivered') as bills,
-      coalesce(sum(total_paisa) filter (where party_id is not null and status = 'delivered'), 0)::bigint as income,
+      coalesce(sum(total_paisa) filter (where party_id is not null and status = 'delivered'), 0)::bigint as income_paisa,
       coalesce(sum((
         select due_paisa from debt where debt.shop_id = repair_job.shop_id and document_id = repair_job.id
-      )) filter (where status = 'delivered'), 0)::bigint as due,
-      coalesce(sum(parts_cost_paisa) filter (where party_id is not null), 0)::bigint as parts,
-      coalesce(sum(${labChargesSql}) filter (where party_id is not null), 0)::bigint as labs
+      )) filter (where status = 'delivered'), 0)::bigint as due_paisa,
+      coalesce(sum(parts_cost_paisa) filter (where party_id is not null), 0)::bigint as parts_paisa,
+      coalesce(sum(${labChargesSql}) filter (where party_id is not null), 0)::bigint as labs_paisa
     from repair_job where shop_id = ${shop} and ${dayInPeriodSql(period, 'closed_on')} and voided_at is null`)

@@ -18,7 +18,7 @@ export const shelfMoveSql = rawSql(
 )
 
 /**
- * Builds SQL for `from ${shelfOnDaySql(asker, day)} stood join device …`: the `id` of each unit that was on the shelf at the end of
+ * Builds SQL for `from ${shelfOnDaySql(asker, day)} unit_then join device …`: the `id` of each unit that was on the shelf at the end of
  * a day, with the `cost_paisa`, `asking_paisa` and `came_in_on` that it had then.
  */
 export function shelfOnDaySql({ shop, day: today }: ShopAndDay, day: Day): Sql {
@@ -29,13 +29,13 @@ export function shelfOnDaySql({ shop, day: today }: ShopAndDay, day: Day): Sql {
   // Take a unit's value on `day` from the first later event that changed it. Without such an event, today's value is right.
   const valueOnDaySql = (column: 'asking_paisa' | 'came_in_at', type: string) => sql`(coalesce((
     select before -> '${rawSql(column)}' from device_event
-    where shop_id = ${shop} and device_id = there.id and day > ${day} and before ? '${rawSql(column)}' order by seq limit 1
-  ), (select to_jsonb(${rawSql(column)}) from device where shop_id = ${shop} and id = there.id)) #>> '{}')::${rawSql(type)}`
+    where shop_id = ${shop} and device_id = shelf_unit.id and day > ${day} and before ? '${rawSql(column)}' order by seq limit 1
+  ), (select to_jsonb(${rawSql(column)}) from device where shop_id = ${shop} and id = shelf_unit.id)) #>> '{}')::${rawSql(type)}`
   return sql`(
     select id, cost_paisa, asking_paisa, ${cameInOnSql} as came_in_on from (
       select id, (
         select coalesce(sum(debit_paisa - credit_paisa) filter (where day <= ${day}), 0)::bigint from journal_line
-        where shop_id = ${shop} and device_id = there.id
+        where shop_id = ${shop} and device_id = shelf_unit.id
       ) as cost_paisa, ${valueOnDaySql('asking_paisa', 'bigint')} as asking_paisa, ${valueOnDaySql('came_in_at', 'timestamptz')} as came_in_at
       from (
         select id from (
@@ -43,7 +43,7 @@ export function shelfOnDaySql({ shop, day: today }: ShopAndDay, day: Day): Sql {
           union all
           select device_id, -${shelfMoveSql} from device_event where shop_id = ${shop} and day > ${day} and from_status <> to_status
         ) moves group by id having sum(move) > 0
-      ) there
+      ) shelf_unit
     ) device
   )`
 }
@@ -67,7 +67,7 @@ export async function sumStockOn<Name extends string>(
       await tx.one<StockSums>(sql`
         select count(*) as count, coalesce(sum(cost_paisa), 0)::bigint as cost_value_paisa,
           coalesce(sum(asking_paisa), 0)::bigint as asking_value_paisa
-        from ${shelfOnDaySql(asker, day)} stood`),
+        from ${shelfOnDaySql(asker, day)} unit_then`),
     )
   return mapDays(days, (day) => sums.get(day)!)
 }

@@ -113,7 +113,7 @@ async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
 
 /** Sums how the period's bills were paid: with money, with the other phone of an exchange, or not yet (`credit`). */
 async function sumPaidAndDue(tx: Transaction, kind: BillKind, shop: string, period: Period) {
-  const { byMoney: paidWithMoneySql, byPhone: paidWithPhoneSql } = paymentsForUnreturnedSql(kind)
+  const { byMoney: paidWithMoneySql, byTradeIn: paidWithPhoneSql } = paymentsForUnreturnedSql(kind)
   const chunkSums = await readInChunks(period, (chunk) =>
     tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
       select coalesce(sum(paid), 0)::bigint as paid, coalesce(sum(exchanged), 0)::bigint as exchanged,

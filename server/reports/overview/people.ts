@@ -8,7 +8,7 @@ import { countPartiesByKinds } from '../figures/people.ts'
 import { dayInPeriodSql, type Period, readInChunks } from '../figures/periods.ts'
 
 /** A card lists this many parties. The screen that it opens lists all of them. */
-const maxListed = 5
+const maxListedParties = 5
 
 /** Sums the money that parties have paid or received. Transfers, opening balances, expenses and refunds are left out. */
 export async function readPayments(tx: Transaction, shop: string, period: Period) {
@@ -74,7 +74,7 @@ async function readLargestParties(
 ): Promise<OverviewPerson[]> {
   const largestPayments = partyPayments
     .sort((a, b) => b.paisa - a.paisa || (String(a.party_id) < String(b.party_id) ? -1 : 1))
-    .slice(0, maxListed)
+    .slice(0, maxListedParties)
   const parties = await tx.list<Pick<OverviewPerson, 'party_id' | 'name' | 'phone'>>(sql`
     select id as party_id, name, phone from party
     where shop_id = ${shop} and id = any(${largestPayments.map(({ party_id }) => party_id)}::uuid[])`)
@@ -98,19 +98,19 @@ export async function countPeople(
   const customers = groups.filter(({ kinds }) => kinds.includes('customer'))
   const dealers = groups.filter(({ kinds }) => kinds.includes('supplier') || kinds.includes('shop'))
   return {
-    customers: sumOf(customers, ({ today }) => today),
-    new_customers: sumOf(customers, ({ added }) => added),
-    dealers: sumOf(dealers, ({ today }) => today),
-    new_dealers: sumOf(dealers, ({ added }) => added),
+    customers: sumOf(customers, ({ current_count }) => current_count),
+    new_customers: sumOf(customers, ({ added_count }) => added_count),
+    dealers: sumOf(dealers, ({ current_count }) => current_count),
+    new_dealers: sumOf(dealers, ({ added_count }) => added_count),
   }
 }
 
 export async function readDues(tx: Transaction, { shop, day }: Asker): Promise<BusinessOverview['dues']> {
   const { now: khataSums } = await sumKhatasOn(tx, shop, { now: day })
-  const listLargest = (side: '>' | '<') =>
+  const listLargest = (comparisonSign: '>' | '<') =>
     tx.list<OverviewPerson>(sql`
       select id as party_id, name, phone, 0 as count, rupees(abs(balance_paisa)) as amount
-      from party where shop_id = ${shop} and balance_paisa ${rawSql(side)} 0 order by abs(balance_paisa) desc, id limit ${maxListed}`)
+      from party where shop_id = ${shop} and balance_paisa ${rawSql(comparisonSign)} 0 order by abs(balance_paisa) desc, id limit ${maxListedParties}`)
   return {
     to_get: toRupees(khataSums.receivable_paisa),
     to_get_count: khataSums.receivable_parties,

@@ -64,7 +64,7 @@ async function readPartyJourney(tx: Transaction, shop: string, id: string, day: 
     // Subtract only returns of his own bills. The party may also have brought back goods that a walk-in customer had bought.
     const billIds = new Set(documentsOfKind(kind).map((bill) => bill.id))
     const returnedPaisa = sumOf(documentsOfKind(`${kind}_return`), (document) =>
-      billIds.has(document.ref_id!) ? document.off_bill_paisa : 0,
+      billIds.has(document.ref_id!) ? document.bill_reduction_paisa : 0,
     )
     return { bills: billIds.size, value_paisa: sumDocuments(kind) - returnedPaisa }
   }
@@ -102,7 +102,7 @@ interface PartyDocument extends Omit<JourneyEvent, 'devices' | 'amount'> {
   /** The money that was paid with the document. */
   money_paisa: Paisa
   /** For a return: how much it reduces the total of its bill. */
-  off_bill_paisa: Paisa
+  bill_reduction_paisa: Paisa
 }
 
 /** Lists the party's live bills, payments and returns, the newest first. */
@@ -116,7 +116,7 @@ function listPartyDocuments(tx: Transaction, shop: string, party: string, day: D
     )`)
   const billsSql = (kind: BillKind) => sql`
     select ${kind}::text as kind, id, null::uuid as ref_id, no, day as date, at, ${phoneLabelsSql(kind, 'document.id')} as labels,
-      total_paisa as amount_paisa, paid_paisa as money_paisa, 0::bigint as off_bill_paisa
+      total_paisa as amount_paisa, paid_paisa as money_paisa, 0::bigint as bill_reduction_paisa
     from ${rawSql(kind)} document where ${isOfPartySql}`
   const onlyReturnedSql = 'and return_id = document.id'
   return listViaJson<PartyDocument>(
@@ -152,14 +152,14 @@ function sumUnreturnedLines(tx: Transaction, shop: string, party: string, day: D
   >(sql`
     with sold as (select line.device_id, ${lineProfitPaisaSql} as profit ${fromPartyLinesSql('sale')}),
     bought as (select line.device_id, line.round ${fromPartyLinesSql('purchase')} and line.device_id is not null),
-    sold_on as (
+    resold as (
       select ${lineProfitPaisaSql} as profit
       from bought join sale_line line on line.shop_id = ${shop} and line.device_id = bought.device_id and line.round = bought.round
       where ${wasNotReturnedSql}
     )
     select (select count(device_id) from sold) as sold, (select coalesce(sum(profit), 0)::bigint from sold) as profit_paisa,
-      (select count(*) from bought) as bought, (select count(*) from sold_on) as sourced_sold,
-      (select coalesce(sum(profit), 0)::bigint from sold_on) as sourced_profit_paisa`)
+      (select count(*) from bought) as bought, (select count(*) from resold) as sourced_sold,
+      (select coalesce(sum(profit), 0)::bigint from resold) as sourced_profit_paisa`)
 }
 
 const kindWords: Record<PartyDocument['kind'], BilingualText> = {

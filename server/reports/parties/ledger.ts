@@ -25,7 +25,7 @@ async function exportLedger(
   const paper = await createPaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
   const khata = await addKhataPaymentNotes(tx, asker.shop, await listKhata(tx, asker, id))
-  const rows = addContents(paper, khata, await readContents(tx, paper, id))
+  const rows = addDocumentLines(paper, khata, await readDocumentLines(tx, paper, id))
   const lastRowBeforePeriod = rows.findLast((row) => row.day < date_from)
   const lines: KhataLine[] = rows.filter((row) => row.day >= date_from && row.day <= date_to)
   if (lastRowBeforePeriod)
@@ -43,7 +43,7 @@ async function exportLedger(
 }
 
 /** Adds the details of each document to its first row on the khata. */
-function addContents(paper: Paper, rows: KhataRow[], linesByDocument: Map<string, string[]>) {
+function addDocumentLines(paper: Paper, rows: KhataRow[], linesByDocument: Map<string, string[]>) {
   return rows.map((row) => {
     const documentLines = linesByDocument.get(row.document_id) ?? []
     linesByDocument.delete(row.document_id)
@@ -61,7 +61,7 @@ const formatLine = (qty: number | string, rate: number | string | null, name: st
   rate === null ? `${qty} × ${name}` : `${qty} × ${formatRupees(rate)} · ${name}`
 
 /** Describes the contents of each document of the party. The keys are the documents' ids. */
-async function readContents(tx: Transaction, paper: Paper, party: string) {
+async function readDocumentLines(tx: Transaction, paper: Paper, party: string) {
   const isOfPartySql = sql`shop_id = ${paper.shop} and party_id = ${party}`
   const linesByDocument = new Map<string, string[]>()
   const addLines = (id: string, ...lines: string[]) =>
@@ -71,7 +71,7 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
 
   for (const kind of ['sale', 'purchase'] as const) {
     const showsPrices = kind === 'sale' || paper.showsSecrets
-    for (const { id, lines, discount, added } of await listBills(tx, paper.shop, party, kind)) {
+    for (const { id, lines, discount, surcharge } of await listBills(tx, paper.shop, party, kind)) {
       // Without the prices, phones of the same model are one lot. Separate lots would reveal that their prices differ.
       const shownLines = showsPrices ? lines : lines.map((line) => ({ ...line, price: null }))
       for (const lot of groupIntoLots(shownLines, lotKey)) {
@@ -83,8 +83,8 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
       }
       if (!showsPrices) continue
       addAmount(id, discount, 'Discount', 'رعایت')
-      if (kind === 'sale') addAmount(id, added, 'Tax', 'ٹیکس')
-      else addAmount(id, added, 'Extra costs', 'اضافی خرچ')
+      if (kind === 'sale') addAmount(id, surcharge, 'Tax', 'ٹیکس')
+      else addAmount(id, surcharge, 'Extra costs', 'اضافی خرچ')
     }
   }
 
@@ -124,7 +124,7 @@ interface Bill {
   id: string
   discount: Paisa
   /** The amount added to the sum of the lines: tax on a sale, freight and other costs on a purchase. */
-  added: Paisa
+  surcharge: Paisa
   lines: BillLine[]
 }
 
@@ -146,7 +146,7 @@ const listBills = (tx: Transaction, shop: string, party: string, kind: BillKind)
   listViaJson<Bill>(
     tx,
     sql`
-    select id, discount_paisa as discount, total_paisa - subtotal_paisa + discount_paisa as added, (
+    select id, discount_paisa as discount, total_paisa - subtotal_paisa + discount_paisa as surcharge, (
       select coalesce(json_agg(json_build_object(
         'qty', qty, 'price', rupees(${rawSql(billKinds[kind].price)}), 'return_id', return_id,
         'label', label, 'number', (select imei1 from device where shop_id = line.shop_id and id = line.device_id)

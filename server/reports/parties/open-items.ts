@@ -38,7 +38,7 @@ interface OpenDebt {
   paisa: Paisa
   /** What was paid after the document was made. */
   paid_later_paisa: Paisa
-  document: [total: Paisa, paidWithIt: Paisa] | null
+  amounts: [total: Paisa, paidWithIt: Paisa] | null
   units: Unit[] | null
   payments: [no: string | null, day: Day, paisa: Paisa][] | null
 }
@@ -115,7 +115,7 @@ const createOpenItem = (
   },
 })
 
-const createDocumentItem = (party: Person, { document, ...debt }: OpenDebt, source: BalanceSource) =>
+const createDocumentItem = (party: Person, { amounts, ...debt }: OpenDebt, source: BalanceSource) =>
   createOpenItem(
     party,
     debt.paisa,
@@ -124,8 +124,8 @@ const createDocumentItem = (party: Person, { document, ...debt }: OpenDebt, sour
       source_id: debt.id,
       no: debt.no,
       date: debt.day,
-      total: document && toRupees(document[0]),
-      paid: document && toRupees(document[1] + debt.paid_later_paisa),
+      total: amounts && toRupees(amounts[0]),
+      paid: amounts && toRupees(amounts[1] + debt.paid_later_paisa),
       payments: debt.payments?.map(([no, date, paisa]) => ({ no, date, amount: toRupees(paisa) })) ?? [],
     },
     debt.units ?? [],
@@ -172,7 +172,7 @@ const listOpenDebts = (tx: Transaction, shop: string) =>
         when 'purchase' then ${documentFiguresSql('purchase', 'total_paisa', 'paid_paisa + trade_in_paisa')}
         when 'repair' then ${documentFiguresSql('repair_job', 'total_paisa', 'advance_paisa + paid_paisa')}
         when 'lab' then ${documentFiguresSql('lab_trip', 'final_cost_paisa', 'paid_now_paisa')}
-      end as document,
+      end as amounts,
       case document_type
         when 'invoice' then ${unitsOfBillSql('sale')}
         when 'purchase' then ${unitsOfBillSql('purchase')}

@@ -14,7 +14,7 @@ import {
 import { matchesNumbersSql } from '../../stock/units.ts'
 
 export const stockCount = defineRoutes((on) => {
-  on.post('/barcodes/count', { who: shopStaff, unlogged: true }, checkCount)
+  on.post('/barcodes/count', { who: shopStaff, unlogged: true }, compareWithShelf)
 })
 
 interface Unit {
@@ -31,7 +31,7 @@ interface Unit {
 type Item = StockCountResult['found_items'][number]
 
 /** Compares the scanned codes with what should be on the shelf. A unit counts once, even if several of its codes were scanned. */
-async function checkCount(
+async function compareWithShelf(
   tx: Transaction,
   { shop }: Asker,
   request: RequestTo<'POST /barcodes/count'>,

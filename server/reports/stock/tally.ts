@@ -166,7 +166,7 @@ function unitTable(paper: Paper, units: Device[]) {
   })
 
   /** In a PDF, the facts of a unit share one column, on two lines. In a workbook, each fact has its own column. */
-  const createTwoLineColumn = (
+  const createTwoLineColumns = (
     kind: 'text' | 'code',
     firstLineColumn: Column<Device>,
     ...secondLineColumns: Column<Device>[]
@@ -186,9 +186,9 @@ function unitTable(paper: Paper, units: Device[]) {
     ]
   }
   return table(units, [
-    ...createTwoLineColumn('text', unitColumns.name, unitColumns.storage, unitColumns.colour),
-    ...createTwoLineColumn('code', unitColumns.imei, unitColumns.barcode),
-    ...createTwoLineColumn('text', unitColumns.condition, unitColumns.pta),
+    ...createTwoLineColumns('text', unitColumns.name, unitColumns.storage, unitColumns.colour),
+    ...createTwoLineColumns('code', unitColumns.imei, unitColumns.barcode),
+    ...createTwoLineColumns('text', unitColumns.condition, unitColumns.pta),
     locationColumn,
     { ...unitColumns.source, ...secret },
     unitColumns.cost,

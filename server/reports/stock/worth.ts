@@ -97,7 +97,7 @@ interface Variant {
   cost_paisa: Paisa
   asking_paisa: Paisa | null
   /** The average of the asking prices. Units without a price are ignored. */
-  asking_each_paisa: Paisa | null
+  average_asking_paisa: Paisa | null
 }
 
 /** Exports one row for each model and storage size, with the average price of its units. */
@@ -109,7 +109,7 @@ async function exportModelVariants(
   const paper = await createPaper(tx, asker, query)
   const variants = await tx.list<Variant>(sql`
     select brand.name as brand, concat_ws(' ', model.name, storage.name) as name, count(*) as count,
-      sum(cost_paisa) as cost_paisa, sum(asking_paisa) as asking_paisa, round(avg(asking_paisa), -2) as asking_each_paisa
+      sum(cost_paisa) as cost_paisa, sum(asking_paisa) as asking_paisa, round(avg(asking_paisa), -2) as average_asking_paisa
     from device ${withNames}
     where device.shop_id = ${asker.shop} and ${isOnShelfSql}
     group by brand.name, model.name, storage.name, storage.gigabytes
@@ -133,7 +133,7 @@ async function exportModelVariants(
             { secret: true },
           ),
           column('money', 'Cost', 'کل قیمتِ خرید', (row) => row.cost_paisa, { total: 'sum', secret: true }),
-          !showsCost && column('money', 'Price of one', 'ایک کی قیمت', (row) => row.asking_each_paisa),
+          !showsCost && column('money', 'Price of one', 'ایک کی قیمت', (row) => row.average_asking_paisa),
           !showsCost &&
             column('money', 'Asking', 'کل مانگی قیمت', (row) => row.asking_paisa, { total: 'sum' }),
         ],

@@ -40,14 +40,14 @@ interface Person {
   kinds: PartyKind[]
   city: string | null
   balance_paisa: Paisa
-  since: Day
+  added_on: Day
 }
 
 async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
   const people = await listViaJson<Person>(
     tx,
     sql`
-    select name, name_ur, phone, kinds, city, balance_paisa, ${addedOnSql} as since
+    select name, name_ur, phone, kinds, city, balance_paisa, ${addedOnSql} as added_on
     from party where shop_id = ${shop} and ${isPartyListedSql} order by lower(name), id`,
   )
   const describeKinds = ({ kinds }: Person) => ({
@@ -66,7 +66,7 @@ async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
       column('money', 'To give', 'دینے ہیں', (person) => Math.max(-person.balance_paisa, 0) || null, {
         total: 'sum',
       }),
-      column('day', 'Since', 'کب سے', (person) => person.since),
+      column('day', 'Since', 'کب سے', (person) => person.added_on),
     ]),
   ]
 }

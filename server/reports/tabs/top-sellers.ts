@@ -94,13 +94,13 @@ const kindWords = { device: { en: 'Device', ur: 'ڈیوائس' }, item: { en: 'O
 async function topSellerBlocks(tx: Transaction, shop: string, period: Period): Promise<Block[]> {
   const rankedGoods = (await listTopGoods(tx, 'sale', shop, period)).map((row, index) => ({
     ...row,
-    place: index + 1,
+    rank: index + 1,
   }))
   return [
     table(
       rankedGoods,
       [
-        column('count', 'Place', 'نمبر', (row) => row.place),
+        column('count', 'Place', 'نمبر', (row) => row.rank),
         column('text', 'Name', 'نام', (row) => row.name),
         column('text', 'Kind', 'قسم', (row) => kindWords[row.kind]),
         column('count', 'Sold', 'بکے', (row) => row.qty, { total: 'sum' }),

@@ -118,7 +118,7 @@ function mergePayments(
  * Lists the kinds of the timeline entries for a bill, its payments and its return. `unpaidField`: the field that says what was
  * unpaid after an entry.
  */
-const entryNames = {
+const entryKinds = {
   purchase: {
     bill: 'purchase',
     payment: 'payment_out',
@@ -165,7 +165,7 @@ function toTimelineEntries(
 
   // Use the party that the bill names now, because it may have been corrected after the event.
   const { bill, returned } = deal
-  const names = entryNames[bill.type]
+  const kinds = entryKinds[bill.type]
   const billFields = {
     ...commonFields,
     party_id: bill.party_id,
@@ -179,7 +179,7 @@ function toTimelineEntries(
       {
         ...billFields,
         ...figures,
-        kind: names.returned,
+        kind: kinds.returned,
         date: returned.day,
         reason: returned.reason,
         user_name,
@@ -194,21 +194,21 @@ function toBillEntries(
   { data, user_name, ...billFields }: BillFields,
   { bill, ...deal }: UnitDeal,
 ): UnitTimelineEntry[] {
-  const names = entryNames[bill.type]
+  const kinds = entryKinds[bill.type]
   let unpaid = deal.agreed_paisa - deal.upfront_paisa
   const figures = {
     amount: toRupees(deal.agreed_paisa),
     upfront: toRupees(deal.upfront_paisa),
-    [names.unpaidField]: toRupees(unpaid),
+    [kinds.unpaidField]: toRupees(unpaid),
   }
   return [
     // If the phone was sold before its ID check, the `data` of the sale contain the reason.
-    { ...billFields, ...figures, kind: names.bill, date: bill.day, data, user_name },
+    { ...billFields, ...figures, kind: kinds.bill, date: bill.day, data, user_name },
     ...deal.payments.map(({ payment_id, no, day, at, method, amount_paisa }) => {
       unpaid -= amount_paisa
-      const figures = { amount: toRupees(amount_paisa), [names.unpaidField]: toRupees(unpaid) }
+      const figures = { amount: toRupees(amount_paisa), [kinds.unpaidField]: toRupees(unpaid) }
       const paymentField = method !== 'other' && { payment_id }
-      return { ...billFields, ...figures, ...paymentField, kind: names.payment, no, date: day, at }
+      return { ...billFields, ...figures, ...paymentField, kind: kinds.payment, no, date: day, at }
     }),
   ]
 }

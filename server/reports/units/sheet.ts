@@ -6,7 +6,7 @@ import { barcode } from '../../core/documents/codes.ts'
 import { type Figure, figure } from '../../core/documents/content.ts'
 import { html, ltr } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
-import { facts, largeAmount, person, stamp } from '../../core/documents/page-elements.ts'
+import { labelledValues, largeAmount, person, stamp } from '../../core/documents/page-elements.ts'
 import { createPaper, type Paper } from '../../core/documents/paper.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { readDevice } from '../../stock/devices.ts'
@@ -82,7 +82,7 @@ async function printSheet(
     person(paper, { name: modelText(unit) }),
     showsField('condition') && unit.lock_type && stamp(paper, lockWords[unit.lock_type]),
     showsField('price') && unit.asking_price !== null && largeAmount(paper, toPaisa(unit.asking_price)),
-    facts(
+    labelledValues(
       paper,
       shownFields.flatMap((field) => factsByField[field] ?? []),
     ),

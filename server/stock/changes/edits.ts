@@ -5,7 +5,7 @@ import { logActivity } from '../../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
-import { cleanDetails, readUnitLabels, saveDeviceSuggestions } from '../details.ts'
+import { cleanDetails, readUnitLabels, saveFormSuggestions } from '../details.ts'
 import { readDevice } from '../devices.ts'
 import { applyUnitEvents } from '../moves.ts'
 import { type Approver, approvePrice, checkOwnerPin } from '../price-rules.ts'
@@ -72,7 +72,7 @@ async function editDetails(
       select ${columns} from jsonb_populate_record(device, ${JSON.stringify({ ...details, serial })}::jsonb - 'imei1')
     )
     where shop_id = ${shop} and id = ${unit.id}`)
-  await saveDeviceSuggestions(tx, shop, [details])
+  await saveFormSuggestions(tx, shop, [details])
   return label
 }
 

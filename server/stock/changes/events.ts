@@ -2,7 +2,7 @@ import { logActivity } from '../../core/activity.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { saveDeviceSuggestions } from '../details.ts'
+import { saveFormSuggestions } from '../details.ts'
 import { readDevice } from '../devices.ts'
 import { applyUnitEvents, type UnitEvent } from '../moves.ts'
 import { formatUnitName, readUnit, type Unit } from '../units.ts'
@@ -14,7 +14,7 @@ export async function addDeviceEvent(tx: Transaction, asker: Asker, request: Uni
   const unit = await readUnit(tx, asker.shop, request.id)
   const event = checkEvent(unit, request)
   await applyUnitEvents(tx, asker, [{ unit, ...event, data: { ...event.changes, note: request.note } }])
-  await saveDeviceSuggestions(tx, asker.shop, [event.changes ?? {}])
+  await saveFormSuggestions(tx, asker.shop, [event.changes ?? {}])
   await logActivity(tx, asker, { action: 'update', entity: 'device', ref: formatUnitName(unit) })
   return readDevice(tx, asker.shop, unit.id)
 }

@@ -4,7 +4,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { figure } from '../../core/documents/content.ts'
 import { html } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
-import { facts, heading, paragraph, signatures, stamp } from '../../core/documents/page-elements.ts'
+import { heading, labelledValues, paragraph, signatures, stamp } from '../../core/documents/page-elements.ts'
 import { type BilingualText, bilingualName, createPaper } from '../../core/documents/paper.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { listShopIds } from '../../users/businesses.ts'
@@ -33,14 +33,14 @@ async function printDeclaration(
   const sections = [
     check?.result === 'flagged' && stamp(paper, { en: 'REPORTED AS STOLEN', ur: 'چوری شدہ رپورٹ ہے' }),
     heading(paper, { en: 'Seller', ur: 'بیچنے والا' }),
-    facts(paper, [
+    labelledValues(paper, [
       figure('text', 'Name', 'نام', seller ? bilingualName(seller.name, seller.name_ur) : blankLine),
       figure('code', 'CNIC', 'شناختی کارڈ', check?.cnic_no ?? seller?.cnic ?? blankLine),
       figure('code', 'Mobile number', 'موبائل نمبر', seller?.phone ?? blankLine),
       figure('text', 'Address', 'پتہ', seller?.address ?? blankLine),
     ]),
     heading(paper, { en: 'Device', ur: 'ڈیوائس' }),
-    facts(paper, [
+    labelledValues(paper, [
       figure('text', 'Model', 'ماڈل', unit.label),
       figure('text', 'Colour', 'رنگ', colour?.name),
       hasImei && figure('code', 'IMEI', 'IMEI', unit.imei1),
@@ -68,7 +68,7 @@ async function printDeclaration(
       {
         name: { en: 'Seller’s thumb', ur: 'بیچنے والے کا انگوٹھا' },
         picture: check?.thumb_path ?? null,
-        thumb: true,
+        thumbprint: true,
       },
       { name: { en: 'For the shop', ur: 'دکاندار کے دستخط' } },
     ]),

@@ -33,14 +33,14 @@ export async function moveIdChecks(
 export const correctIdCheckSeller = (
   tx: Transaction,
   shop: string,
-  { purchase, wrong, right }: Record<'purchase' | 'wrong' | 'right', string>,
+  { purchase, wrong: wrongSellerId, right: rightSellerId }: Record<'purchase' | 'wrong' | 'right', string>,
 ) =>
   tx.run(sql`
     update id_check set seller_party_id = right_seller.id,
       cnic_no = case when ${digitsSql('cnic_no')} = ${digitsSql('wrong_seller.cnic')} then right_seller.cnic else cnic_no end
     from party wrong_seller, party right_seller
-    where (wrong_seller.shop_id, wrong_seller.id, right_seller.shop_id, right_seller.id) = (${shop}, ${wrong}, ${shop}, ${right})
-      and id_check.shop_id = ${shop} and coalesce(seller_party_id, ${wrong}) = ${wrong} and (device_id, round) in (
+    where (wrong_seller.shop_id, wrong_seller.id, right_seller.shop_id, right_seller.id) = (${shop}, ${wrongSellerId}, ${shop}, ${rightSellerId})
+      and id_check.shop_id = ${shop} and coalesce(seller_party_id, ${wrongSellerId}) = ${wrongSellerId} and (device_id, round) in (
         select device_id, round from purchase_line where shop_id = ${shop} and purchase_id = ${purchase}
       )`)
 

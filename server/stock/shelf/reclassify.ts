@@ -68,7 +68,7 @@ interface Model {
   id: string
   category: DeviceCategory | null
   /** True if the model changes its category, too, because it is the shop's own and no other unit uses it. */
-  goes_along: boolean
+  changes_too: boolean
 }
 
 async function checkReclassification(
@@ -81,7 +81,7 @@ async function checkReclassification(
     select id, category, shop_id is not null and not exists (
       select from device where device.shop_id = ${shop} and model_id = model.id and ${isNotRemovedSql}
         and device.category <> ${newCategory} and device.id <> all(${device_ids}::uuid[])
-    ) as goes_along
+    ) as changes_too
     from model where id = any(${units.map((unit) => unit.model_id)}::uuid[])`)
   return units.map((unit) => ({
     unit,
@@ -98,7 +98,7 @@ function listProblems(unit: Unit, model: Model | undefined, newCategory: Reclass
   if (unit.category === newCategory) return problems
   if (unit.category === 'laptop') problems.push('model_is_laptop')
   else if (!model) problems.push('model_not_found')
-  else if (model.category && model.category !== newCategory && !model.goes_along)
+  else if (model.category && model.category !== newCategory && !model.changes_too)
     problems.push(`model_is_${model.category}`)
   if (newCategory === 'phone' && !isImei(unit.imei1)) problems.push('phone_needs_imei')
   if (newCategory !== 'phone' && unit.condition === 'patched') problems.push('patched_is_phone_only')

@@ -116,8 +116,8 @@ async function listReturningUnits(
   to: Asker,
   units: Unit[],
 ): Promise<ReturningUnits> {
-  const rows = await tx.list<{ id: string; there: string; stood: Partial<Unit> }>(sql`
-    select unit.id, record.id as there, (
+  const rows = await tx.list<{ id: string; record_id: string; details_before: Partial<Unit> }>(sql`
+    select unit.id, record.id as record_id, (
       select jsonb_object_agg(name, value) from (
         select distinct on (name) name, value
         from device_event event cross join lateral jsonb_each(before) column_then (name, value)
@@ -127,25 +127,29 @@ async function listReturningUnits(
         )
         order by name, seq
       ) earliest
-    ) as stood
+    ) as details_before
     from device unit
     join branch_round here on (here.shop_id, here.device_id, here.round) = (unit.shop_id, unit.id, unit.round)
     join branch_round there using (home_shop_id, home_device_id, home_round)
     join device record on (record.shop_id, record.id, record.round) = (there.shop_id, there.device_id, there.round)
     where unit.shop_id = ${from.shop} and unit.id = any(${units.map(({ id }) => id)}::uuid[])
       and record.shop_id = ${to.shop} and record.status = 'transferred'`)
-  const records = await listUnits(tx, to.shop, sql`id = any(${rows.map(({ there }) => there)}::uuid[])`)
+  const records = await listUnits(
+    tx,
+    to.shop,
+    sql`id = any(${rows.map(({ record_id }) => record_id)}::uuid[])`,
+  )
   const returningUnits: ReturningUnits = new Map()
-  for (const { id, there, stood } of rows) {
+  for (const { id, record_id, details_before } of rows) {
     const unit = units.find((unit) => unit.id === id)!
-    const record = records.find((record) => record.id === there)!
+    const record = records.find((record) => record.id === record_id)!
     const { barcode, location, ...details } = detailsOf(unit)
     const currentDetails = {
       ...details,
       ...(await findOrCreateCatalogueIds(tx, to, unit)),
       asking_paisa: unit.asking_paisa,
     }
-    const detailsWhenSent = { ...record, ...stood }
+    const detailsWhenSent = { ...record, ...details_before }
     const changedDetails = Object.entries(currentDetails).filter(
       ([name, value]) => !isDeepStrictEqual(value, detailsWhenSent[name as keyof typeof currentDetails]),
     )
@@ -172,7 +176,10 @@ async function receiveReturningUnits(
       data: fromShopData,
     })),
   )
-  const recordIds = [...returningUnits].map(([unit, { record }]) => ({ here: record.id, there: unit.id }))
+  const recordIds = [...returningUnits].map(([unit, { record }]) => ({
+    home_unit_id: record.id,
+    branch_unit_id: unit.id,
+  }))
   await copyDeliveriesToHome(tx, to.shop, from.shop, recordIds)
 }
 
@@ -264,9 +271,9 @@ export async function undoTransfer(
 ) {
   const sentUnits = await listMovedUnits(tx, home.shop, transferToUndo.id)
   const receivedUnits = await listMovedUnits(tx, branch.shop, transferToUndo.id)
-  // Refuse if a unit was moved since. If its purchase was deleted, `moved_on` is `null`, so check the status, too.
+  // Refuse if a unit was moved since. If its purchase was deleted, `later_move` is `null`, so check the status, too.
   const movedUnit =
-    [...receivedUnits, ...sentUnits].find(({ moved_on }) => moved_on) ??
+    [...receivedUnits, ...sentUnits].find(({ later_move }) => later_move) ??
     receivedUnits.find(({ unit }) => !isOnShelf(unit.status))
   const [itemBlocker] = await listItemBlockers(tx, branch.shop, transferToUndo.id)
   const nameOfMovedGoods = movedUnit ? formatUnitName(movedUnit.unit) : itemBlocker?.phone

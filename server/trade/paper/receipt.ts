@@ -7,8 +7,8 @@ import { html, ltr } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
 import {
   billLineTable,
-  facts,
   heading,
+  labelledValues,
   paragraph,
   person,
   signatures,
@@ -59,7 +59,7 @@ function renderBill(paper: Paper, bill: IssuedBill, plan: PlanWithStatus | null)
         ? { name: bilingualName(customer.name, customer.name_ur), details: [customer.phone] }
         : { name: walkInWords },
     ),
-    facts(paper, [
+    labelledValues(paper, [
       figure('moment', 'Date', 'تاریخ', bill.at),
       figure('text', 'Sold by', 'سیلز مین', bill.sold_by),
       figure('text', 'Paid by', 'ادائیگی کا طریقہ', paymentMethod),
@@ -186,7 +186,7 @@ function renderPlan(paper: Paper, plan: PlanWithStatus) {
   return html`<div class="plan">${[
     heading(paper, { en: 'Installment plan', ur: 'قسطوں کی تفصیل' }),
     html`<div class="dues">${columns.map(renderDues)}</div>`,
-    facts(paper, [
+    labelledValues(paper, [
       figure('text', 'Guarantor', 'ضامن', plan.guarantor_name),
       figure('code', 'Guarantor’s phone', 'ضامن کا فون', plan.guarantor_phone),
       figure('code', 'Guarantor’s CNIC', 'ضامن کا شناختی کارڈ', plan.guarantor_cnic),

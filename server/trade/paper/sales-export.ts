@@ -45,7 +45,7 @@ const oldestFirstSql = sql`order by sale.day, sale.created_at, sale.id`
 
 async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/sales'>) {
   const paper = await createPaper(tx, asker, query)
-  const { byMoney, byPhone } = paymentsForUnreturnedSql('sale')
+  const { byMoney, byTradeIn } = paymentsForUnreturnedSql('sale')
   const bills = await listInChunks(
     tx,
     sql`select id from sale where shop_id = ${asker.shop} and ${dayInPeriodSql(query)} ${oldestFirstSql}`,
@@ -54,7 +54,7 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
         tx,
         sql`
     select no, sale.day, name, name_ur, ${goodsTextSql('sale')} as goods, ${saleStatusSql} as status, total_paisa as total,
-      tax_paisa as tax, ${byMoney} as paid, ${byPhone} as exchanged, returned_paisa as returned, ${duePaisaSql} as due, ${saleProfitPaisaSql} as profit,
+      tax_paisa as tax, ${byMoney} as paid, ${byTradeIn} as exchanged, returned_paisa as returned, ${duePaisaSql} as due, ${saleProfitPaisaSql} as profit,
       (select name from app_user where app_user.id = sale.user_id) as sold_by
     from sale ${withDebt('sale')} left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
     where sale.shop_id = ${asker.shop} and sale.id = any(${ids}::uuid[]) ${oldestFirstSql}`,

@@ -11,7 +11,7 @@ import { packSizesSql } from '../../accessories/item-sql.ts'
 import { moveItems, movesByLine } from '../../accessories/moves.ts'
 import { readKhata } from '../../books/khata.ts'
 import { debit, postEntry } from '../../books/ledger.ts'
-import { makerColumns } from '../../core/activity.ts'
+import { authorColumns } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
@@ -64,7 +64,7 @@ export async function bookPurchase(
     : []
   const reason = options.exchange ? 'refunds' : 'stock_now'
   const journalLines = purchaseEntryLines({ party, goodsLines, accountPayments, reason })
-  const reversalResult = options.replacedBill?.books
+  const reversalResult = options.replacedBill?.reversalResult
   await postEntry(
     tx,
     asker,
@@ -118,7 +118,10 @@ async function checkPurchase(
     : (replacedPurchase?.at ?? asker.at)
   const at = new Date(Math.min(requestedTime.getTime(), asker.at.getTime()))
   const purchase = { request, at, day: shopDay(at), party, ...totals, freight: toPaisa(request.extra_costs) }
-  return addCarriedReturns({ ...purchase, lineSums, otherLines, tradeIn, paid }, replacedPurchase?.carried)
+  return addCarriedReturns(
+    { ...purchase, lineSums, otherLines, tradeIn, paid },
+    replacedPurchase?.carriedReturns,
+  )
 }
 
 /**
@@ -132,7 +135,7 @@ function preserveOverpayment(
 ): Paisa {
   if (!replacedPurchase) return paid
   const overpaidAmount = replacedPurchase.paid_paisa - replacedPurchase.total_paisa
-  const shownAsPaid = replacedPurchase.total_paisa - (replacedPurchase.carried?.paid_paisa ?? 0)
+  const shownAsPaid = replacedPurchase.total_paisa - (replacedPurchase.carriedReturns?.paid_paisa ?? 0)
   if (overpaidAmount <= 0 || paid < Math.min(total, shownAsPaid)) return paid
   return Math.max(paid, Math.min(paid, shownAsPaid) + overpaidAmount)
 }
@@ -217,7 +220,7 @@ async function addGoodsToStock(
     goods: [
       ...goodsEntryLines('in', units, itemMoves),
       debit('purchases', typedGoodsCost),
-      ...carriedGoodsLines('in', replacedPurchase?.carried),
+      ...carriedGoodsLines('in', replacedPurchase?.carriedReturns),
     ],
   }
 }
@@ -261,7 +264,7 @@ async function savePurchase(
     reference: request.reference,
     supplier_invoice_no: request.supplier_invoice_no,
     exchange_id: exchange?.id ?? null,
-    ...makerColumns(asker, replacedPurchase),
+    ...authorColumns(asker, replacedPurchase),
   }
   const rows = lines.map((line, position) => {
     const { qty, price, net, landed } = lineSums[position]!
@@ -269,13 +272,14 @@ async function savePurchase(
     return { ...line, id: randomUUID(), purchase_id: id, position, qty, ...costs, day }
   })
   await insertBill(tx, asker.shop, 'purchase', row, rows)
-  if (replacedPurchase?.carried) await carryReturnedLines(tx, asker.shop, 'purchase', replacedPurchase.id, id)
+  if (replacedPurchase?.carriedReturns)
+    await carryReturnedLines(tx, asker.shop, 'purchase', replacedPurchase.id, id)
   const debt: NewDebt = {
     type: 'purchase',
     document: { id, no },
     party,
     day,
-    amount_paisa: totals.total - paid - tradeIn - returnedToKhataPaisa(replacedPurchase?.carried),
+    amount_paisa: totals.total - paid - tradeIn - returnedToKhataPaisa(replacedPurchase?.carriedReturns),
     due_date: request.due_date ?? null,
   }
   await (replacedPurchase ? transferDebt(tx, asker, replacedPurchase, debt) : createDebt(tx, asker, debt))

@@ -44,8 +44,8 @@ export const purchaseCorrections = defineRoutes((on) => {
     const bill = await readPurchaseBill(tx, shop, id)
     return {
       paid_at_purchase: toRupees(bill.paid_paisa),
-      max_at_purchase: toRupees(bill.most_paisa),
-      paid_later: toRupees(bill.later_paisa),
+      max_at_purchase: toRupees(bill.max_paid_paisa),
+      paid_later: toRupees(bill.paid_later_paisa),
     }
   })
 })
@@ -78,7 +78,7 @@ async function replacePurchase(
   })
   await bookPurchase(tx, asker, request, {
     document,
-    replacedBill: { ...reversedPurchase, carried: carriedReturns },
+    replacedBill: { ...reversedPurchase, carriedReturns },
   })
   await correctIdCheckSeller(tx, asker.shop, {
     purchase: document.id,
@@ -184,10 +184,10 @@ async function correctPaidAmount(
   const bill = await readPurchaseBill(tx, asker.shop, id)
   const difference = toPaisa(paid_now) - bill.paid_paisa
   if (!difference) throw new Refusal('nothing_to_correct', { no: bill.no })
-  if (toPaisa(paid_now) > bill.most_paisa)
-    throw new Refusal('paid_above_total', { total: formatRupees(bill.most_paisa) })
+  if (toPaisa(paid_now) > bill.max_paid_paisa)
+    throw new Refusal('paid_above_total', { total: formatRupees(bill.max_paid_paisa) })
 
-  const journalLines = await changePaid(tx, asker, bill, difference, { payment })
+  const journalLines = await changePaidAmount(tx, asker, bill, difference, { payment })
   await correctDebt(tx, asker, bill, -difference, due_date)
   await bookCorrection(tx, asker, bill, {
     data: { field: 'paid', from: toRupees(bill.paid_paisa), to: paid_now, reason },
@@ -235,7 +235,9 @@ async function correctPrice(
     where shop_id = ${shop} and id = ${bill.id}`)
   const journalLines = [debit({ unit: unit.id }, difference), credit(khataAccount(bill.party_id), difference)]
   if (mode === 'paid')
-    journalLines.push(...(await changePaid(tx, asker, bill, difference, { account: bill.cash_account_id })))
+    journalLines.push(
+      ...(await changePaidAmount(tx, asker, bill, difference, { account: bill.cash_account_id })),
+    )
   else await correctDebt(tx, asker, bill, difference)
   await bookCorrection(tx, asker, bill, {
     data: { field: 'cost', from: toRupees(line.price), to: cost, reason },
@@ -265,7 +267,7 @@ async function correctDebt(
 }
 
 /** Changes what was paid with a purchase. A reduction goes back to the accounts that had paid. */
-async function changePaid(
+async function changePaidAmount(
   tx: Transaction,
   asker: Asker,
   bill: PurchaseBill,
@@ -348,22 +350,22 @@ interface PurchaseBill extends LiveBill {
   party_id: string
   day: Day
   /** What was paid after the purchase, without set-offs. */
-  later_paisa: Paisa
+  paid_later_paisa: Paisa
   /**
    * The highest amount that can be recorded as paid: what was paid with the bill, what is still due, and what set-offs have paid.
    * If the shop has paid the part of a set-off in money instead, the seller owes again what the set-off had paid for him.
    */
-  most_paisa: Paisa
+  max_paid_paisa: Paisa
 }
 
 async function readPurchaseBill(tx: Transaction, shop: string, id: string): Promise<PurchaseBill> {
   const bill = await readLiveBill(tx, shop, 'purchase', id)
   const details = await tx.one<Omit<PurchaseBill, keyof LiveBill> & { party_id: string }>(sql`
-    select purchase.party_id, purchase.day, in_money as later_paisa,
-      paid_paisa + due_paisa - credit_paisa + in_goods as most_paisa
+    select purchase.party_id, purchase.day, paid_in_money as paid_later_paisa,
+      paid_paisa + due_paisa - credit_paisa + set_off as max_paid_paisa
     from purchase ${withDebt('purchase')} cross join lateral (
-      select coalesce(sum(amount_paisa) filter (where not paid_by_document), 0)::bigint as in_money,
-        coalesce(sum(amount_paisa) filter (where paid_by_document), 0)::bigint as in_goods
+      select coalesce(sum(amount_paisa) filter (where not paid_by_document), 0)::bigint as paid_in_money,
+        coalesce(sum(amount_paisa) filter (where paid_by_document), 0)::bigint as set_off
       from ${laterPayments} later where later.shop_id = purchase.shop_id and later.document_id = purchase.id
     ) paid
     where purchase.shop_id = ${shop} and purchase.id = ${id}`)

@@ -36,7 +36,7 @@ const newestFirstSql = sql`order by purchase.day desc, purchase.created_at desc,
 
 async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
   const paper = await createPaper(tx, asker, query)
-  const { byMoney, byPhone } = paymentsForUnreturnedSql('purchase')
+  const { byMoney, byTradeIn } = paymentsForUnreturnedSql('purchase')
   const bills = await listInChunks(
     tx,
     sql`select id from purchase where shop_id = ${asker.shop} and ${dayInPeriodSql(query)} ${newestFirstSql}`,
@@ -44,7 +44,7 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
       listViaJson<PurchaseRow>(
         tx,
         sql`
-    select no, purchase.day, kind, supplier_invoice_no, total_paisa, ${byMoney} as paid_paisa, ${byPhone} as exchanged_paisa,
+    select no, purchase.day, kind, supplier_invoice_no, total_paisa, ${byMoney} as paid_paisa, ${byTradeIn} as exchanged_paisa,
       returned_paisa, ${duePaisaSql} as due_paisa, ${isPurchaseReturnedSql} as is_fully_returned, voided_at is not null as is_void,
       (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as seller,
       (select name from app_user where app_user.id = user_id) as added_by, (

@@ -16,7 +16,7 @@ import {
 } from '../bills.ts'
 
 /**
- * Reverses a purchase to delete or replace it. Refuses if other records depend on the purchase. In the result, `books` is
+ * Reverses a purchase to delete or replace it. Refuses if other records depend on the purchase. In the result, `reversalResult` is
  * what the journal entries of a new version need.
  */
 export async function reversePurchase(
@@ -32,7 +32,7 @@ export async function reversePurchase(
     ...options,
     blockers,
   })
-  return { ...purchase, books: reversalResult }
+  return { ...purchase, reversalResult }
 }
 
 export async function listPurchaseBlockers(
@@ -69,9 +69,9 @@ const documentPaths: Record<string, (id: string | null) => string> = {
 }
 
 /** Lists why a unit can't leave the stock again, when the document that brought it in is deleted. */
-export function listUnitBlockers({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
+export function listUnitBlockers({ unit, later_move }: MovedUnit): DeleteBlocker[] {
   const blockerFields = { phone: formatUnitName(unit), to: `/stock/${unit.id}` }
-  if (!moved_on)
+  if (!later_move)
     return unit.reserved_party_id
       ? [{ ...blockerFields, code: 'reserved', who: unit.reserved_party_name }]
       : []
@@ -80,9 +80,9 @@ export function listUnitBlockers({ unit, moved_on }: MovedUnit): DeleteBlocker[]
     {
       ...blockerFields,
       code: blockerCodeByStatus[unit.status] ?? 'not_in_shop',
-      who: moved_on.to_shop ?? unit.current_party_name,
-      ref: moved_on.no,
-      to: documentPaths[moved_on.type ?? '']?.(moved_on.id) ?? blockerFields.to,
+      who: later_move.to_shop ?? unit.current_party_name,
+      ref: later_move.no,
+      to: documentPaths[later_move.type ?? '']?.(later_move.id) ?? blockerFields.to,
     },
   ]
 }

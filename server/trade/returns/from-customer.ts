@@ -63,7 +63,7 @@ export async function bookSaleReturn(
   await postEntry(
     tx,
     asker,
-    { type: 'sale_return', ...documentAndParty, replaces: replacedReturn?.books },
+    { type: 'sale_return', ...documentAndParty, replaces: replacedReturn?.reversalResult },
     journalLines,
   )
   return saveReturn(

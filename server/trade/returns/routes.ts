@@ -95,7 +95,7 @@ async function planReturnReplacement(
   async function apply() {
     const reversal = { kind: 'correction', reason: request.reason } as const
     const reversalResult = await reverseReturn(tx, asker, oldReturn, reversal, request.sale.invoice_id)
-    const replacedReturn = { ...oldReturn, books: reversalResult, edit_reason: request.reason }
+    const replacedReturn = { ...oldReturn, reversalResult, edit_reason: request.reason }
     return planSaleReturn(tx, asker, request.sale, replacedReturn).apply()
   }
   return { ...planSaleReturn(tx, asker, request.sale), oldReturn, apply } satisfies ReturnChange

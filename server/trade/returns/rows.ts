@@ -4,7 +4,7 @@ import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { SavedReturn } from '../../../contract/trade/returns.ts'
 import { findOrCreateCashAccount, readOpenCashAccount } from '../../books/cash-accounts.ts'
 import type { ReversalResult } from '../../books/ledger.ts'
-import { logActivity, makerColumns } from '../../core/activity.ts'
+import { authorColumns, logActivity } from '../../core/activity.ts'
 import { joinSql, listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
@@ -135,7 +135,7 @@ export async function saveReturn(
     cancelled_debt_paisa: Math.min(to_khata_paisa, due ?? 0),
     tax_paisa: sumOf(lines, ({ line }) => line.tax_paisa),
     cost_paisa: sumOf(lines, (line) => line.cost_paisa),
-    ...makerColumns(asker, replacedReturn),
+    ...authorColumns(asker, replacedReturn),
   }
   const rows = lines.map(({ line, ...lineFields }, position) => ({
     ...lineFields,
@@ -213,7 +213,7 @@ export interface LiveReturn {
 }
 
 /** A return that was reversed to be replaced by a new one. */
-export type ReplacedReturn = LiveReturn & { books: ReversalResult; edit_reason: string }
+export type ReplacedReturn = LiveReturn & { reversalResult: ReversalResult; edit_reason: string }
 
 const describeMoney = ({
   refund_paisa,

@@ -35,7 +35,7 @@ type PurchaseReturnRequest = RequestTo<'POST /returns/purchase'>
 export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request: PurchaseReturnRequest) {
   const { shop, day, at } = asker
   const checkedReturn = await checkReturn(tx, asker, request)
-  const { bill, lines, value, refund, cut, missing } = checkedReturn
+  const { bill, lines, value, refund, cut, missing: missingMoney } = checkedReturn
   const party = bill.party_id!
   const no = await allocateDocumentNumber(tx, shop, 'purchase_return', 'PR')
   const documentAndParty = { document: { type: 'purchase_return', id: randomUUID(), no }, party } as const
@@ -59,16 +59,16 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
     typed: typedGoodsCost,
   })
   await postEntry(tx, asker, { type: 'purchase_return', ...documentAndParty }, journalLines)
-  if (missing)
+  if (missingMoney)
     await saveSecurityEvents(tx, asker, [
       {
         kind: 'reversal',
         label: bill.party_name,
         ref: no,
         before: toRupees(value),
-        after: toRupees(value - missing),
+        after: toRupees(value - missingMoney),
         reason: request.reason,
-        amount_paisa: -missing,
+        amount_paisa: -missingMoney,
         link: { type: 'purchase', id: bill.id },
       },
     ])
@@ -223,7 +223,7 @@ async function listGoodsBlockers(
     const line = lines.find(({ device_id }) => device_id === movedUnit.unit.id)
     if (!line) return []
     const isStillInStock = isOnShelf(movedUnit.unit.status) && movedUnit.unit.round === line.round
-    return listUnitBlockers(isStillInStock ? { ...movedUnit, moved_on: null } : movedUnit)
+    return listUnitBlockers(isStillInStock ? { ...movedUnit, later_move: null } : movedUnit)
   })
   const movementIds = lines.flatMap((line) => line.movement_id ?? [])
   return [...unitBlockers, ...(await listItemBlockers(tx, shop, bill.id, movementIds))]

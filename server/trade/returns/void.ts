@@ -62,13 +62,13 @@ export async function listReturnBlockers(
   const soldUnits = await listSoldUnits(tx, shop, liveReturn.id)
   const unitBlockers = (await listMovedUnits(tx, shop, liveReturn.id)).flatMap(
     (movedUnit): DeleteBlocker[] => {
-      const { unit, moved_on } = movedUnit
+      const { unit, later_move } = movedUnit
       // If the unit's cost has changed since the return, the return can't be voided: the difference would stay in the stock value
       // without a unit.
       const isRevalued = soldUnits.some(
         ({ id, cost_paisa }) => id === unit.id && cost_paisa !== unit.cost_paisa,
       )
-      if ((moved_on && unit.status !== 'sold') || (!moved_on && isRevalued))
+      if ((later_move && unit.status !== 'sold') || (!later_move && isRevalued))
         return [{ code: 'moved_after_return', phone: formatUnitName(unit), to: `/stock/${unit.id}` }]
       return listUnitBlockers(movedUnit)
     },

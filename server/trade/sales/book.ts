@@ -34,9 +34,9 @@ export async function bookSale(
   const documentAndParty = { document: { type: 'invoice', ...idAndNumber }, day, party } as const
 
   const soldGoods = await removeGoodsFromStock(tx, asker, sale, documentAndParty)
-  const goodsLines = [...soldGoods, ...carriedGoodsLines('out', options.replacedBill?.carried)]
+  const goodsLines = [...soldGoods, ...carriedGoodsLines('out', options.replacedBill?.carriedReturns)]
   const cashAccountId = await chooseCashAccount(tx, asker, paid, request, options)
-  const reversalResult = options.replacedBill?.books
+  const reversalResult = options.replacedBill?.reversalResult
   await postEntry(
     tx,
     asker,
@@ -76,7 +76,7 @@ async function removeGoodsFromStock(
           to: toRupeesOrNull(asking_paisa),
           source: 'checkout',
           reason,
-          approved_by: approvals.revisionApprover?.name,
+          approved_by: approvals.askingPriceApprover?.name,
         },
       })),
   )

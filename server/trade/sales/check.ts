@@ -88,7 +88,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   const isSeenTotal =
     request.total == null || isNearlySameAmount(toPaisa(totals.total), toPaisa(request.total))
   if (!isSeenTotal && !asker.madeAt) throw new Refusal('preview_stale')
-  const carriedReturns = options.replacedBill?.carried
+  const carriedReturns = options.replacedBill?.carriedReturns
   const paidForReturned = carriedReturns?.paid_paisa ?? 0
   const amounts = checkPayment(request, totals, options.exchange?.trade_in_paisa ?? 0, paidForReturned)
   const plan = checkInstallmentPlan(request, amounts.open, day)
@@ -305,7 +305,7 @@ function listPricedLines(totals: SaleTotals, units: UnitLine[], otherLines: Cost
 
 /**
  * Checks whether the user may sell at these prices. If he needed an owner's PIN, returns that owner: `billApprover` for the bill,
- * `revisionApprover` for a changed asking price.
+ * `askingPriceApprover` for a changed asking price.
  */
 async function checkPrices(
   tx: Transaction,
@@ -319,11 +319,11 @@ async function checkPrices(
     // Check only units: the screen has no checkbox to confirm an item's price below cost.
     const lineBelowCost = pricedLines.slice(0, units.length).find((line) => line.paisa < line.cost_paisa)
     if (lineBelowCost && !request.below_cost_ok) throw new Refusal('below_cost', { what: lineBelowCost.name })
-    return { revisionApprover: null, billApprover: null }
+    return { askingPriceApprover: null, billApprover: null }
   }
   const repricedUnitIndex = units.findIndex((line) => line.asking_paisa !== line.unit.asking_paisa)
   const lineBelowMinimum = pricedLines.find((line) => line.paisa < line.lowest_paisa)
-  const revisionApprover =
+  const askingPriceApprover =
     repricedUnitIndex >= 0
       ? await approvePrice(tx, asker, 'asking_change', pricedLines[repricedUnitIndex]!, approver)
       : null
@@ -333,7 +333,7 @@ async function checkPrices(
   // Check the cost last, so that only a user who may sell at this price learns that it is below cost.
   const lineBelowCost = pricedLines.find((line) => line.paisa < line.cost_paisa)
   if (lineBelowCost) throw priceRefusal(lineBelowCost)
-  return { revisionApprover, billApprover: priceApprover ?? revisionApprover }
+  return { askingPriceApprover, billApprover: priceApprover ?? askingPriceApprover }
 }
 
 /** Returns what is paid with the bill, what stays unpaid, and other money received at the same time. */

@@ -21,14 +21,14 @@ interface SoldLine {
  * only what its old version didn't have.
  */
 export function listPriceEvents(
-  { edited, party_name, totals, approvals }: CheckedSale,
+  { edited: previousSale, party_name, totals, approvals }: CheckedSale,
   { id, no }: { id: string; no: string },
   lines: SoldLine[],
 ): NewSecurityEvent[] {
   const approved_by = approvals.billApprover?.name ?? null
   const bill = { ref: no, approved_by, link: { type: 'invoice', id } } as const
   const lineEvents = lines.flatMap(({ label, qty, asking_paisa, unit_price_paisa, cost_paisa, ...line }) => {
-    const wasOnOldBill = edited?.lines.some(
+    const wasOnOldBill = previousSale?.lines.some(
       ({ device_id, accessory_id, net_total }) =>
         (device_id ?? accessory_id) === (line.device_id ?? line.item_id) &&
         toPaisa(net_total) === line.net_total_paisa,
@@ -54,7 +54,7 @@ export function listPriceEvents(
         : [],
     )
   })
-  const oldDiscount = sumOf(edited?.lines ?? [], (line) => toPaisa(line.discount))
+  const oldDiscount = sumOf(previousSale?.lines ?? [], (line) => toPaisa(line.discount))
   const discount = toPaisa(totals.discount)
   return [
     // Fifty equal phones are one entry.

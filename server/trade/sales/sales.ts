@@ -99,7 +99,7 @@ async function replaceSale(
     reason,
     replaced_by: document.no,
   })
-  const replacedBill = { ...reversedSale, carried: carriedReturns }
+  const replacedBill = { ...reversedSale, carriedReturns }
   const editedRequest = { ...request, devices }
   const sale = await bookSale(tx, asker, editedRequest, {
     document,

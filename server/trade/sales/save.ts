@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { daysBetween, shopDay } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { LineTotals } from '../../../contract/trade/sale-totals.ts'
-import { makerColumns } from '../../core/activity.ts'
+import { authorColumns } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { saveSecurityEvents } from '../../core/security-events.ts'
@@ -33,7 +33,7 @@ export async function saveSale(
         document: { id, no },
         party,
         day,
-        amount_paisa: sale.open - returnedToKhataPaisa(replacedBill?.carried),
+        amount_paisa: sale.open - returnedToKhataPaisa(replacedBill?.carriedReturns),
         due_date: request.due_date ?? null,
       }
     : null
@@ -61,7 +61,7 @@ export async function saveSale(
     discount_paisa: toPaisa(totals.discount),
     tax_rate: request.tax_rate,
     tax_paisa: toPaisa(totals.tax),
-    cost_paisa: sumOf([...lines, ...(replacedBill?.carried?.lines ?? [])], (line) => line.cost_paisa),
+    cost_paisa: sumOf([...lines, ...(replacedBill?.carriedReturns?.lines ?? [])], (line) => line.cost_paisa),
     paid_paisa: sale.paid,
     trade_in_paisa: sale.tradeIn,
     payment: cashAccountId && request.payment ? JSON.stringify(request.payment) : null,
@@ -76,10 +76,10 @@ export async function saveSale(
     approved_by: sale.approvals.billApprover?.id ?? null,
     public_token: randomBytes(18).toString('base64url'),
     exchange_id: options.exchange?.id ?? null,
-    ...makerColumns(asker, options.replacedBill),
+    ...authorColumns(asker, options.replacedBill),
   }
   await insertBill(tx, shop, 'sale', row, lines)
-  if (replacedBill?.carried) await carryReturnedLines(tx, shop, 'sale', replacedBill.id, id)
+  if (replacedBill?.carriedReturns) await carryReturnedLines(tx, shop, 'sale', replacedBill.id, id)
   if (plan)
     await tx.run(sql`
       insert into installment_plan

@@ -17,7 +17,7 @@ import {
 } from '../bills.ts'
 
 /**
- * Reverses a sale to delete or replace it. Refuses if other records depend on the sale. In the result, `books` is what the
+ * Reverses a sale to delete or replace it. Refuses if other records depend on the sale. In the result, `reversalResult` is what the
  * journal entries of a new version need.
  */
 export async function reverseSale(
@@ -37,7 +37,7 @@ export async function reverseSale(
     asker.shop,
     units.map((line) => line.device_id),
   )
-  return { ...sale, books: reversalResult }
+  return { ...sale, reversalResult }
 }
 
 export async function listSaleBlockers(
@@ -60,9 +60,9 @@ export async function listSaleBlockers(
     where sale.shop_id = ${shop} and sale.id = ${sale.id}`)
   const wasReturnedLater = await createReturnedLaterCheck(tx, shop, 'sale', sale.id)
   const unitBlockers = (await listMovedUnits(tx, shop, sale.id))
-    .filter(({ moved_on }) => moved_on)
+    .filter(({ later_move }) => later_move)
     // Returned units don't prevent an edit. For a deletion, `listBillBlockers` already lists their return.
-    .filter((move) => !wasReturnedLater(move) || (!isForEdit && move.moved_on?.type !== 'sale_return'))
+    .filter((move) => !wasReturnedLater(move) || (!isForEdit && move.later_move?.type !== 'sale_return'))
     .map(
       ({ unit }): DeleteBlocker => ({
         code: 'moved_after_sale',

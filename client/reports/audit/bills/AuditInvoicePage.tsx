@@ -21,7 +21,7 @@ import {
   AuditFigureTile,
   AuditLayout,
   AuditMainFigure,
-  FactLines,
+  DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
@@ -119,10 +119,10 @@ function KindTiles({ by_kind }: AuditInvoices) {
             value={formatReportNumber(count)}
             to={addDaysToPath(documentKinds[kind].listPath)}
           >
-            <FactLines>
+            <DotSeparatedLines>
               {amount !== null && <Num>{formatReportMoney(amount)}</Num>}
               {voided > 0 && <VoidedCount count={voided} />}
-            </FactLines>
+            </DotSeparatedLines>
           </AuditFigureTile>
         ))}
     </Figures>
@@ -141,11 +141,11 @@ function Statuses({ by_status }: AuditInvoices) {
               key={status}
               title={pick(statusLabels[status] ?? buildTextKey('inv.state.', status))}
               sub={
-                <FactLines>
+                <DotSeparatedLines>
                   <Num>{count}</Num>
                   <Num>{formatReportMoney(amount)}</Num>
                   {due !== 0 && <LabelledNumber label="audit.doc.due" value={due} />}
-                </FactLines>
+                </DotSeparatedLines>
               }
             />
           ))}
@@ -169,13 +169,13 @@ function Employees({ by_user }: AuditInvoices) {
               key={index}
               title={user.user_name}
               sub={
-                <FactLines>
+                <DotSeparatedLines>
                   <NumberWithNoun label="audit.doc.sales" value={user.sales} />
                   <Num>{formatReportMoney(user.sales_amount)}</Num>
                   {mayManage && <NumberWithNoun label="audit.doc.purchases" value={user.purchases} />}
                   <NumberWithNoun label="audit.doc.payments" value={user.payments} />
                   {user.voids > 0 && <VoidedCount count={user.voids} />}
-                </FactLines>
+                </DotSeparatedLines>
               }
             />
           ))}
@@ -209,11 +209,11 @@ function VoidedList({ totals, voided }: AuditInvoices) {
             wrap
             title={<NameWithNumber name={pick(`audit.doc.k.${row.kind}`)} no={row.no} />}
             sub={
-              <FactLines>
+              <DotSeparatedLines>
                 <Num>{formatDate(row.date)}</Num>
                 {row.by}
                 {row.reason}
-              </FactLines>
+              </DotSeparatedLines>
             }
             right={<Num className="font-bold text-muted line-through">{row.amount}</Num>}
             onClick={() => openDocument(row)}

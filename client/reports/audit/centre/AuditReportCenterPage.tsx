@@ -22,7 +22,7 @@ import { useVisibilityFilter } from '../../../foundation/visibility.ts'
 import { exportButtonProps } from '../../hub/downloads.ts'
 import {
   AuditLayout,
-  AuditLine,
+  MutedLine,
   useAuditDaysQuery,
   useAuditPeriodState,
   useAuditReport,
@@ -55,7 +55,7 @@ function FullReport() {
   const areAllChosen = visibleSections.every((name) => chosenSections.includes(name))
   return (
     <Card testid="full-report" icon={<FileText />} title="audit.rep.full" help="audit.reports.full">
-      <AuditLine>{pick('audit.rep.fullHint')}</AuditLine>
+      <MutedLine>{pick('audit.rep.fullHint')}</MutedLine>
       <ChoiceChips
         options={visibleSections.map((name) => ({
           value: name,
@@ -104,7 +104,7 @@ function FullReport() {
       {failure && chosenSections.length > 0 && (
         <LoadState error={failure.error} retry={() => exportReport(failure.format)} />
       )}
-      <AuditLine>{pick('audit.rep.footer')}</AuditLine>
+      <MutedLine>{pick('audit.rep.footer')}</MutedLine>
     </Card>
   )
 }
@@ -119,7 +119,7 @@ function IndividualReports() {
   if (!visibleExports.length) return null
   return (
     <Section title="audit.rep.individual" help="audit.reports.individual">
-      <AuditLine>{pick('audit.rep.individualHint')}</AuditLine>
+      <MutedLine>{pick('audit.rep.individualHint')}</MutedLine>
       <div data-testid="individual-reports">
         <CardList>
           {visibleExports.map((report) => (
@@ -127,7 +127,7 @@ function IndividualReports() {
               key={report.key}
               wrap
               title={pick(`audit.rep.i.${report.key}`)}
-              sub={'isDated' in report && pick('audit.rep.forPeriod')}
+              sub={'isForPeriod' in report && pick('audit.rep.forPeriod')}
               actions={
                 <span className="pe-2">
                   <ExportButtons compact {...exportButtonProps(report, days)} />

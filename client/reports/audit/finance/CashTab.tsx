@@ -8,7 +8,7 @@ import {
   Card,
   CardList,
   Columns,
-  Facts,
+  DotSeparated,
   Figures,
   LoadState,
   Section,
@@ -19,12 +19,12 @@ import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditFigureTile,
-  AuditLine,
   AuditNotes,
   formatAddition,
   formatDeduction,
   formatReportNumber,
   LabelledNumber,
+  MutedLine,
   Num,
   useAuditPeriodState,
 } from '../frame/index.ts'
@@ -96,7 +96,7 @@ export function CashTab() {
           ))}
         </Columns>
       </Section>
-      <Channels cash={cash} />
+      <MoneyByAccountKind cash={cash} />
       {remittances && remittances.rows.length > 0 && <Remittances remittances={remittances} />}
       <AuditNotes notes={cash.notes} />
     </>
@@ -113,7 +113,7 @@ function AccountCard({ account }: { account: Account }) {
         <Text text={nameOf(account)} bold className="min-w-0 break-words" />
         <Badge text={`pay.${account.kind}`} />
       </span>
-      <BalanceSum account={account} />
+      <BalanceCalculation account={account} />
       {(account.transfers_in !== 0 || account.transfers_out !== 0) && (
         <span className="block text-muted">
           <LabelledNumber
@@ -128,7 +128,7 @@ function AccountCard({ account }: { account: Account }) {
 }
 
 /** Shows how the balance came about: opening balance + money in − money out = closing balance. */
-function BalanceSum({ account: { opening, cash_in, cash_out, closing } }: { account: Account }) {
+function BalanceCalculation({ account: { opening, cash_in, cash_out, closing } }: { account: Account }) {
   const { pick } = useUiLanguage()
   return (
     <span className="flex">
@@ -165,7 +165,7 @@ function ReasonChips({ account }: { account: Account }) {
   return chips.length > 0 && <span className="flex flex-wrap gap-1">{chips}</span>
 }
 
-function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }) {
+function MoneyByAccountKind({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
   return (
@@ -196,9 +196,9 @@ function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }
           ))}
           {payments_by_method.length > 0 && (
             <div className="px-4 py-2">
-              <AuditLine help="audit.finance.paymentsByMethod">
+              <MutedLine help="audit.finance.paymentsByMethod">
                 {pick('audit.fin.paymentsByMethod')}:{' '}
-                <Facts>
+                <DotSeparated>
                   {payments_by_method.map((row) => (
                     <LabelledNumber
                       key={row.method}
@@ -206,8 +206,8 @@ function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }
                       value={`+${formatReportNumber(row.in)} / −${formatReportNumber(row.out)} (${row.count})`}
                     />
                   ))}
-                </Facts>
-              </AuditLine>
+                </DotSeparated>
+              </MutedLine>
             </div>
           )}
         </CardList>

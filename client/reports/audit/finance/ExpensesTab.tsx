@@ -8,8 +8,8 @@ import {
   CardList,
   Column,
   Columns,
+  DotSeparated,
   EmptyNote,
-  Facts,
   ListRow,
   LoadState,
   ProportionBar,
@@ -19,7 +19,6 @@ import {
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditLine,
   AuditMainFigure,
   AuditNotes,
   AuditPanel,
@@ -27,6 +26,7 @@ import {
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
+  MutedLine,
   Num,
   NumberWithNoun,
   PercentChange,
@@ -81,14 +81,14 @@ const Totals = ({ expenses }: Props) => (
     right={<PercentChange current={expenses.total} previous={expenses.previous_total} />}
     value={formatReportMoney(expenses.total)}
   >
-    <Facts>
+    <DotSeparated>
       <NumberWithNoun value={expenses.count} label="audit.fin.entries" />
       <LabelledNumber label="audit.vsPrevious" value={expenses.previous_total} />
       {expenses.owner_drawing !== 0 && (
         <LabelledNumber label="counter.ownerTook" value={expenses.owner_drawing} />
       )}
       {expenses.tax_paid !== 0 && <LabelledNumber label="counter.taxPaid" value={expenses.tax_paid} />}
-    </Facts>
+    </DotSeparated>
   </AuditMainFigure>
 )
 
@@ -104,18 +104,18 @@ function LargestExpenses({ expenses: { largest }, to }: ListProps) {
             key={expense.id}
             wrap
             title={
-              <Facts>
+              <DotSeparated>
                 {pick({ en: expense.category_name, ur: expense.category_name_ur })}
                 {expense.description}
-              </Facts>
+              </DotSeparated>
             }
             sub={
-              <Facts>
+              <DotSeparated>
                 <Num>{formatDate(expense.date)}</Num>
                 <Num>{expense.no}</Num>
                 {expense.user_name}
                 {expense.account && pick(translateAccountName(expense.account))}
-              </Facts>
+              </DotSeparated>
             }
             right={<Num className="font-bold">{expense.amount}</Num>}
             onClick={() => navigate(to)}
@@ -131,8 +131,8 @@ function UsersAndAccounts({ expenses: { by_user, by_account } }: Props) {
   const { pick } = useUiLanguage()
   if (!by_user.length) return null
   return (
-    <AuditLine help="audit.finance.expByWho">
-      <Facts>
+    <MutedLine help="audit.finance.expByWho">
+      <DotSeparated>
         {by_user.map(
           ({ user_name, amount, count }) => `${user_name ?? '—'}: ${formatReportNumber(amount)} (${count})`,
         )}
@@ -140,8 +140,8 @@ function UsersAndAccounts({ expenses: { by_user, by_account } }: Props) {
           ({ name, kind, amount }) =>
             `${pick(translateAccountName(name || kind))}: ${formatReportNumber(amount)}`,
         )}
-      </Facts>
-    </AuditLine>
+      </DotSeparated>
+    </MutedLine>
   )
 }
 

@@ -2,7 +2,7 @@ import type { AuditPnl } from '../../../../contract/reports/audit-finance.ts'
 import { BarChart, LineChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { CardList, Column, Columns, Facts, LoadState, Section } from '../../../foundation/kit/index.ts'
+import { CardList, Column, Columns, DotSeparated, LoadState, Section } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
@@ -43,10 +43,10 @@ export function ProfitTab() {
           right={<PercentChange current={current[mainField]} previous={previous[mainField]} />}
           value={formatReportMoney(current[mainField])}
         >
-          <Facts>
+          <DotSeparated>
             <LabelledNumber label="audit.vsPrevious" value={formatReportMoney(previous[mainField])} />
             {pick(`audit.gran.${granularity}`)}
-          </Facts>
+          </DotSeparated>
         </AuditMainFigure>
         <AuditPanel help="audit.finance.series" helpSubject={`audit.gran.${granularity}`}>
           <BarChart
@@ -201,7 +201,7 @@ const AuditStatementRow = ({
     help={help}
     figure={format(readAmount(current))}
     previousFigure={formatReportNumber(readAmount(previous))}
-    strong={emphasis === 'strong'}
-    muted={emphasis === 'muted'}
+    isTotal={emphasis === 'strong'}
+    isMuted={emphasis === 'muted'}
   />
 )

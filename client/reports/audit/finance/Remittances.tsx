@@ -2,14 +2,14 @@ import { Globe } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { AuditInternational } from '../../../../contract/reports/audit-finance.ts'
 import { formatDate, formatNumber } from '../../../foundation/format/index.ts'
-import { Facts, ListRow, Section, VirtualRows } from '../../../foundation/kit/index.ts'
+import { DotSeparated, ListRow, Section, VirtualRows } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditLine,
   AuditNotes,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
+  MutedLine,
   Num,
 } from '../frame/index.ts'
 
@@ -25,8 +25,8 @@ export function Remittances({
       help="audit.finance.international"
       right={<Globe size={18} className="text-muted" />}
     >
-      <AuditLine>
-        <Facts>
+      <MutedLine>
+        <DotSeparated>
           {by_currency.map(({ currency, foreign_amount, pkr_amount, fees, net, count }) => (
             <span key={currency} dir="ltr">
               {currency} {formatNumber(foreign_amount)} → {formatReportMoney(pkr_amount)}
@@ -39,8 +39,8 @@ export function Remittances({
               ({count})
             </span>
           ))}
-        </Facts>
-      </AuditLine>
+        </DotSeparated>
+      </MutedLine>
       <VirtualRows rows={rows} keyOf={(row) => row.document_id}>
         {(row) => <RemittanceRow row={row} />}
       </VirtualRows>
@@ -57,13 +57,13 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
     <ListRow
       wrap
       title={
-        <Facts>
+        <DotSeparated>
           {row.party_name ?? row.sender_name ?? '—'}
           <Num className="font-normal text-muted">{row.document_no}</Num>
-        </Facts>
+        </DotSeparated>
       }
       sub={
-        <Facts>
+        <DotSeparated>
           <Num>{formatDate(row.date)}</Num>
           {row.currency && <Num>{`${row.currency} ${formatNumber(row.foreign_amount)} @ ${row.rate}`}</Num>}
           {row.service}
@@ -77,7 +77,7 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
             />
           )}
           {pick(`paym.st.${row.status}`)}
-        </Facts>
+        </DotSeparated>
       }
       right={
         <Num

@@ -2,7 +2,14 @@ import { Coins, Landmark, Percent, Receipt } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import { Facts, Figures, ListRow, LoadState, Section, VirtualRows } from '../../../foundation/kit/index.ts'
+import {
+  DotSeparated,
+  Figures,
+  ListRow,
+  LoadState,
+  Section,
+  VirtualRows,
+} from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditFigureTile,
@@ -57,13 +64,13 @@ export function TaxTab() {
             <ListRow
               wrap
               title={
-                <Facts>
+                <DotSeparated>
                   {bill.party_name ?? pick('audit.fin.walkIn')}
                   <Num className="font-normal text-muted">{bill.no}</Num>
-                </Facts>
+                </DotSeparated>
               }
               sub={
-                <Facts>
+                <DotSeparated>
                   <Num>{formatDate(bill.date)}</Num>
                   <span dir="ltr">
                     <Num>{`${formatReportNumber(bill.taxable)} @ ${Number(bill.tax_rate)}%`}</Num>{' '}
@@ -72,7 +79,7 @@ export function TaxTab() {
                   {bill.returned_total !== 0 && (
                     <LabelledNumber label="counter.salesReturns" value={bill.returned_total} />
                   )}
-                </Facts>
+                </DotSeparated>
               }
               right={<Num className="font-bold">{bill.tax_amount}</Num>}
               onClick={() => navigate(`/sales/${bill.invoice_id}`)}

@@ -82,9 +82,9 @@ function PeriodCard() {
   const mayManage = useIsOwnerOrManager()
   const { period, changePeriod } = useAuditPeriodState()
   const [isAsOfOpen, setAsOfOpen] = useState(period.asOf !== null)
-  const showsAsOf = isAsOfOpen || period.asOf !== null
-  const toggleAsOf = () => {
-    setAsOfOpen(!showsAsOf)
+  const showsAsOfField = isAsOfOpen || period.asOf !== null
+  const toggleAsOfField = () => {
+    setAsOfOpen(!showsAsOfField)
     if (period.asOf) changePeriod({ asOf: null })
   }
   // Staff can't choose a period, because the server always sends them the figures of today.
@@ -108,9 +108,9 @@ function PeriodCard() {
       {period.preset === 'custom' && <PeriodDateFields value={period} onChange={changePeriod} />}
       <div className="flex flex-wrap items-center gap-x-1">
         <PeriodLine />
-        <AsOfButton pressed={showsAsOf} onClick={toggleAsOf} />
+        <AsOfButton isFieldOpen={showsAsOfField} onClick={toggleAsOfField} />
       </div>
-      {showsAsOf && <AsOfField />}
+      {showsAsOfField && <AsOfField />}
     </div>
   )
 }
@@ -139,7 +139,7 @@ function PeriodLine() {
 }
 
 /** Opens the field for the day on which balances and stock are shown. */
-function AsOfButton({ pressed, onClick }: { pressed: boolean; onClick: () => void }) {
+function AsOfButton({ isFieldOpen, onClick }: { isFieldOpen: boolean; onClick: () => void }) {
   const { pick, cls } = useUiLanguage()
   const { period } = useAuditPeriodState()
   const { data: dates } = useAuditDaysQuery()
@@ -147,7 +147,7 @@ function AsOfButton({ pressed, onClick }: { pressed: boolean; onClick: () => voi
     <span className="flex shrink-0 items-center gap-1">
       <button
         type="button"
-        aria-pressed={pressed}
+        aria-pressed={isFieldOpen}
         onClick={onClick}
         className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-2 font-semibold wide:px-3 ${cls('sm')}`}
       >

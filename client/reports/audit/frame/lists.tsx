@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react'
 import {
   Button,
   CardList,
-  Facts,
+  DotSeparated,
   HelpButton,
   ProportionBar,
   VirtualRows,
@@ -49,10 +49,10 @@ export const NoRows = () => (
 
 /** The name of a row, followed by its number in a lighter colour: an IMEI or a bill number. */
 export const NameWithNumber = ({ name, no }: { name: string; no: string | null }) => (
-  <Facts>
+  <DotSeparated>
     {name}
     {no && <span className="number text-xs font-normal whitespace-nowrap text-muted">{no}</span>}
-  </Facts>
+  </DotSeparated>
 )
 
 /** Shows a row's share of the total as a bar. Even the smallest share is visible. */
@@ -83,9 +83,9 @@ export function TitleWithCount({ icon, title, count, help }: TitleProps) {
   )
 }
 
-/** `Facts` that may need several lines. They follow the direction of the language, and a line never breaks inside a fact. */
-export const FactLines = ({ children }: { children: ReactNode }) => (
+/** `DotSeparated` that may need several lines. They follow the direction of the language, and a line never breaks inside a fact. */
+export const DotSeparatedLines = ({ children }: { children: ReactNode }) => (
   <span dir={useUiLanguage().dir} className="block *:inline-block">
-    <Facts>{children}</Facts>
+    <DotSeparated>{children}</DotSeparated>
   </span>
 )

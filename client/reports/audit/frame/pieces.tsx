@@ -13,20 +13,20 @@ import { formatReportNumber } from './display.ts'
 
 type MaybeNumber = number | null | undefined
 
-interface FactProps {
+interface LabelAndNumber {
   label: TextValue
   value: MaybeNumber | string
 }
 
-/** A label and its figure for a line of `Facts`, such as "Before 1,200". */
-export const LabelledNumber = ({ label, value }: FactProps) => (
+/** A label and its figure for a line of `DotSeparated`, such as "Before 1,200". */
+export const LabelledNumber = ({ label, value }: LabelAndNumber) => (
   <>
     {useUiLanguage().pick(label)}&nbsp;<Num>{value}</Num>
   </>
 )
 
 /** A number with its noun, such as "12 bills". */
-export const NumberWithNoun = ({ label, value }: FactProps) => (
+export const NumberWithNoun = ({ label, value }: LabelAndNumber) => (
   <>
     <Num>{value}</Num>&nbsp;{useUiLanguage().pick(label, value)}
   </>
@@ -191,7 +191,7 @@ export const AuditPanel = ({
 )
 
 /** A line of text and figures in a lighter colour. */
-export const AuditLine = ({
+export const MutedLine = ({
   help,
   children,
   testid,
@@ -224,11 +224,11 @@ export function NewestOnlyNote({ shownCount, totalCount }: { shownCount: number;
   const { pick } = useUiLanguage()
   if (shownCount >= totalCount) return null
   return (
-    <AuditLine>
+    <MutedLine>
       {fillIn(pick('audit.newestOnly'), {
         n: formatReportNumber(shownCount),
         all: formatReportNumber(totalCount),
       })}
-    </AuditLine>
+    </MutedLine>
   )
 }

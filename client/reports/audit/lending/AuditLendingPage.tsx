@@ -4,7 +4,7 @@ import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import {
   Column,
   Columns,
-  Facts,
+  DotSeparated,
   Figures,
   KeyValueRow,
   LoadState,
@@ -15,14 +15,14 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditFigureTile,
   AuditLayout,
-  AuditLine,
   AuditMainFigure,
   AuditPanel,
   bucketLabel,
-  FactLines,
+  DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
+  MutedLine,
   Num,
   NumberWithNoun,
   SectionDownload,
@@ -57,7 +57,7 @@ function Lending(lending: AuditLending) {
   const balances = lending.as_of ?? lending
   return (
     <>
-      <AuditLine help="audit.lending.what">{pick('audit.lend.hint')}</AuditLine>
+      <MutedLine help="audit.lending.what">{pick('audit.lend.hint')}</MutedLine>
       <div className="grid grid-cols-1 gap-2.5 min-[22rem]:two-across">
         {sides.map(({ key, ...side }) => (
           <AuditMainFigure
@@ -95,10 +95,10 @@ function Lending(lending: AuditLending) {
                     key={method}
                     k={`pay.${method}`}
                     v={
-                      <FactLines>
+                      <DotSeparatedLines>
                         <LabelledNumber label="lending.lent" value={lent} />
                         <LabelledNumber label="lending.borrowed" value={borrowed} />
-                      </FactLines>
+                      </DotSeparatedLines>
                     }
                   />
                 ))}
@@ -126,10 +126,10 @@ const Totals = (totals: AuditLending['totals']) => (
           help={`audit.lending.${direction}`}
           value={formatReportNumber(totals[direction])}
         >
-          <Facts>
+          <DotSeparated>
             <Num>{totals[`${direction}_count`]}</Num>
             <LabelledNumber label="audit.lend.prev" value={totals[`previous_${direction}`]} />
-          </Facts>
+          </DotSeparated>
         </AuditFigureTile>
       ))}
       <AuditFigureTile

@@ -2,14 +2,14 @@ import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import { Badge, Facts, ListRow, Section, Text, VirtualRows } from '../../../foundation/kit/index.ts'
+import { Badge, DotSeparated, ListRow, Section, Text, VirtualRows } from '../../../foundation/kit/index.ts'
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditLine,
   formatAddition,
   formatDeduction,
   LabelledNumber,
+  MutedLine,
   NewestOnlyNote,
   Num,
 } from '../frame/index.ts'
@@ -27,7 +27,7 @@ export function DueList({ due }: AuditLending) {
   if (!due.length) return null
   return (
     <Section title="audit.lend.due" help="audit.lending.due">
-      <AuditLine>{pick('audit.lend.dueHint')}</AuditLine>
+      <MutedLine>{pick('audit.lend.dueHint')}</MutedLine>
       <PartyRows testid="lend-due" rows={due}>
         {({ name, status, side, due_date, days_late, amount }) => ({
           title: (
@@ -36,11 +36,11 @@ export function DueList({ due }: AuditLending) {
             </>
           ),
           sub: (
-            <Facts>
+            <DotSeparated>
               {pick(sides[side].text)}
               <Num>{formatDate(due_date)}</Num>
               {days_late > 0 && fillIn(pick('lending.lateBy'), { n: days_late })}
-            </Facts>
+            </DotSeparated>
           ),
           right: <Num className={`font-bold ${sides[side].colour}`}>{amount}</Num>,
         })}
@@ -57,12 +57,12 @@ export const PeopleList = ({ people }: AuditLending) => (
         return {
           title: <bdi>{name || '—'}</bdi>,
           sub: (
-            <Facts>
+            <DotSeparated>
               <LabelledNumber label="lending.lent" value={lent} />
               <LabelledNumber label="lending.borrowed" value={borrowed} />
               <LabelledNumber label="audit.lend.khata" value={khata} />
               {last_date && <Num>{formatDate(last_date)}</Num>}
-            </Facts>
+            </DotSeparated>
           ),
           right: (
             <span className={`flex max-w-28 flex-col items-end ${side.colour}`}>
@@ -83,18 +83,18 @@ export function EntryList({ entries, totals }: AuditLending) {
       <PartyRows testid="lend-entries" rows={entries}>
         {({ party_name, direction, no, date, by, notes, amount }) => ({
           title: (
-            <Facts>
+            <DotSeparated>
               {party_name || '—'}
               {pick(direction === 'out' ? 'lending.lent' : 'lending.borrowed')}
-            </Facts>
+            </DotSeparated>
           ),
           sub: (
-            <Facts>
+            <DotSeparated>
               <Num>{no}</Num>
               <Num>{formatDate(date)}</Num>
               {by}
               {notes}
-            </Facts>
+            </DotSeparated>
           ),
           right: (
             <Num className={`font-bold ${direction === 'out' ? 'text-payable' : 'text-emerald-deep'}`}>

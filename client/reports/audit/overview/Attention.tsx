@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { Link } from 'react-router'
 import type { AuditAlertKind } from '../../../../contract/reports/audit-goods.ts'
 import type { AuditOverview } from '../../../../contract/reports/audit-overview.ts'
-import { Card, Facts, HelpButton, type Tone, tints } from '../../../foundation/kit/index.ts'
+import { Card, DotSeparated, HelpButton, type Tone, tints } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import { formatReportMoney, LabelledNumber, Num, useAddAuditDaysToPath } from '../frame/index.ts'
@@ -95,7 +95,7 @@ function Chip({ to, help, tone = 'plain', children }: ChipProps) {
       className={`inline-flex items-center rounded-control font-semibold hover:shade ${help ? 'pe-1' : 'pe-3'} ${tints[tone]} ${cls('sm')}`}
     >
       <Link to={to} className="min-h-11 content-center py-1 ps-3 pe-1">
-        <Facts>{children}</Facts>
+        <DotSeparated>{children}</DotSeparated>
       </Link>
       {help && <HelpButton term={help} size="sm" />}
     </span>

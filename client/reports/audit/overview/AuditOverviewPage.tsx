@@ -18,18 +18,26 @@ import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../../foundation/connection/session.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import { Card, Column, Columns, Facts, Figures, LoadState, Section } from '../../../foundation/kit/index.ts'
+import {
+  Card,
+  Column,
+  Columns,
+  DotSeparated,
+  Figures,
+  LoadState,
+  Section,
+} from '../../../foundation/kit/index.ts'
 import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditFigureTile,
   AuditLayout,
-  AuditLine,
   AuditMainFigure,
   AuditPanel,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
+  MutedLine,
   Num,
   NumberWithNoun,
   PercentChange,
@@ -57,7 +65,7 @@ export function AuditOverviewPage() {
         icon={<FileText size={22} />}
       >
         <div className="-mt-3 flex items-center justify-between gap-3">
-          <AuditLine>{pick('audit.fullReportHint')}</AuditLine>
+          <MutedLine>{pick('audit.fullReportHint')}</MutedLine>
           <ExportButtons
             path={`/api/v1/shop-audit/report?${query}&mode=detail`}
             name="shop-audit-report"
@@ -67,13 +75,13 @@ export function AuditOverviewPage() {
       </Card>
       {audit ? (
         <>
-          <Headlines audit={audit} />
+          <MainFigures audit={audit} />
           <Attention audit={audit} />
           <PeriodFigures audit={audit} />
           <Balances audit={audit} />
           <Columns>
             <MoneyByKind amounts={audit.money.by_kind} />
-            {reconciliation && <Checks {...reconciliation} />}
+            {reconciliation && <BooksChecksCard {...reconciliation} />}
           </Columns>
           <FirstRecordNote firstDay={audit.coverage.first_day} />
         </>
@@ -84,7 +92,7 @@ export function AuditOverviewPage() {
   )
 }
 
-function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOverview }) {
+function MainFigures({ audit: { sales, profit, previous } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
   const showsPhones = useShouldShowPhoneCount()
   const addDaysToPath = useAddAuditDaysToPath()
@@ -98,7 +106,7 @@ function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOvervie
         right={<PercentChange current={sales.net_sales} previous={previous.net_sales} />}
         value={formatReportMoney(sales.net_sales)}
       >
-        <Facts>
+        <DotSeparated>
           <NumberWithNoun value={sales.invoices} label="audit.bills" />
           {showsPhones(sales.phones_sold) && (
             <NumberWithNoun value={sales.phones_sold} label="audit.phones" />
@@ -107,7 +115,7 @@ function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOvervie
           {sales.sales_returns !== 0 && (
             <LabelledNumber label="counter.salesReturns" value={sales.sales_returns} />
           )}
-        </Facts>
+        </DotSeparated>
       </AuditMainFigure>
       {mayManage && profit && (
         <AuditMainFigure
@@ -119,11 +127,11 @@ function Headlines({ audit: { sales, profit, previous } }: { audit: AuditOvervie
           right={<PercentChange current={profit.net_profit} previous={previous.net_profit} />}
           value={formatReportMoney(profit.net_profit)}
         >
-          <Facts>
+          <DotSeparated>
             <LabelledNumber label="counter.grossProfit" value={profit.gross_profit} />
             <LabelledNumber label="counter.cogs" value={profit.cogs} />
             <LabelledNumber label="audit.expenses" value={profit.operating_expenses} />
-          </Facts>
+          </DotSeparated>
         </AuditMainFigure>
       )}
     </div>
@@ -158,12 +166,12 @@ function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { au
           amount={purchases.purchases_net}
           to={addDaysToPath('/invoices?kind=purchase')}
         >
-          <Facts>
+          <DotSeparated>
             <NumberWithNoun value={purchases.purchases} label="audit.bills" />
             {showsPhones(purchases.phones_bought) && (
               <NumberWithNoun value={purchases.phones_bought} label="audit.phones" />
             )}
-          </Facts>
+          </DotSeparated>
         </AuditTile>
         <AuditTile
           label="audit.expenses"
@@ -201,9 +209,9 @@ function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { au
         </AuditTile>
       </Figures>
       {money.transfers !== 0 && (
-        <AuditLine help="audit.overview.transfers">
+        <MutedLine help="audit.overview.transfers">
           <LabelledNumber label="audit.transfersNote" value={formatReportMoney(money.transfers)} />
-        </AuditLine>
+        </MutedLine>
       )}
     </Section>
   )
@@ -226,7 +234,7 @@ function MoneyByKind({ amounts }: { amounts: AuditOverview['money']['by_kind'] }
   )
 }
 
-function Checks({ ok, checks }: AuditReconcile) {
+function BooksChecksCard({ ok, checks }: AuditReconcile) {
   const { pick, cls } = useUiLanguage()
   return (
     <Column>
@@ -249,10 +257,10 @@ function Checks({ ok, checks }: AuditReconcile) {
                 <X size={16} className="shrink-0" />
               )}
               <span>
-                <Facts>
+                <DotSeparated>
                   {pick(`audit.check.${key}`)}
                   {name}
-                </Facts>
+                </DotSeparated>
                 {!ok && diff !== undefined && (
                   <>
                     {' '}
@@ -272,14 +280,14 @@ function FirstRecordNote({ firstDay }: { firstDay: string | null }) {
   const { pick } = useUiLanguage()
   return (
     <div>
-      <AuditLine>
+      <MutedLine>
         {firstDay ? (
           <LabelledNumber label="audit.coverage" value={formatDate(firstDay)} />
         ) : (
           pick('audit.noRecords')
         )}
-      </AuditLine>
-      <AuditLine help="audit.overview.limitations">{pick('audit.limitations')}</AuditLine>
+      </MutedLine>
+      <MutedLine help="audit.overview.limitations">{pick('audit.limitations')}</MutedLine>
     </div>
   )
 }

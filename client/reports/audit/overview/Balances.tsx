@@ -2,7 +2,7 @@ import { HandCoins, Landmark, Send } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import type { AuditOverview } from '../../../../contract/reports/audit-overview.ts'
 import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../../foundation/connection/session.ts'
-import { Badge, DeviceIcon, Facts, Section } from '../../../foundation/kit/index.ts'
+import { Badge, DeviceIcon, DotSeparated, Section } from '../../../foundation/kit/index.ts'
 import { nameOf, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
@@ -106,14 +106,14 @@ function AuditBalanceCard({ balances, unit, children, ...tile }: Props) {
       right={<Badge text={asOf ? 'audit.asOf' : 'audit.closing'} />}
     >
       <p>
-        <Facts>
+        <DotSeparated>
           <LabelledNumber label="audit.opening" value={balances.opening} />
           {asOf && <LabelledNumber label="audit.closing" value={balances.closing} />}
           <LabelledNumber label="audit.now" value={balances.current} />
-        </Facts>
+        </DotSeparated>
       </p>
       <p className="mt-1.5 border-t border-line pt-1.5">
-        <Facts>{children}</Facts>
+        <DotSeparated>{children}</DotSeparated>
       </p>
     </AuditFigureTile>
   )

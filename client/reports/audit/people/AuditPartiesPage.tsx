@@ -19,12 +19,12 @@ import type { HelpTerm } from '../../../help/terms.ts'
 import {
   AuditFigureTile,
   AuditLayout,
-  AuditLine,
   AuditMainFigure,
-  FactLines,
+  DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
+  MutedLine,
   Num,
   NumberWithNoun,
   RowShareBar,
@@ -65,7 +65,7 @@ export function AuditPartiesPage() {
   )
   return (
     <AuditLayout right={<SectionDownload sections={['customers', 'suppliers']} fileName="people" />}>
-      <AuditLine help="audit.people">{pick('audit.rank.hint')}</AuditLine>
+      <MutedLine help="audit.people">{pick('audit.rank.hint')}</MutedLine>
       <Tabs
         help="audit.people.metric"
         options={visibleMetrics.map((value) => ({ value, text: `audit.metric.${value}` as const }))}
@@ -91,10 +91,10 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
               value={formatReportNumber(counts[kind].total)}
               to={`/parties?kind=${kind}`}
             >
-              <FactLines>
+              <DotSeparatedLines>
                 <LabelledNumber label="audit.cnt.new" value={counts[kind].new} />
                 {kind !== 'shop' && <LabelledNumber label="audit.cnt.active" value={counts[kind].active} />}
-              </FactLines>
+              </DotSeparatedLines>
             </AuditFigureTile>
           ))}
         </div>
@@ -104,10 +104,10 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
           help={metrics[metric].help}
           value={formatValue(metric, total)}
         >
-          <FactLines>
+          <DotSeparatedLines>
             <NumberWithNoun label="audit.people" value={parties} />
             {pick('audit.rank.metricNote')}
-          </FactLines>
+          </DotSeparatedLines>
         </AuditMainFigure>
       </Column>
       <Column>
@@ -139,7 +139,7 @@ function RankedRow({ metric, row }: { metric: AuditPeopleMetric; row: AuditRanki
       sub={
         <>
           {share !== null && <RowShareBar percent={share} />}
-          <FactLines>
+          <DotSeparatedLines>
             {phone && <Num>{phone}</Num>}
             {isMoney && share !== null && <Num>{`${share}%`}</Num>}
             {isMoney && count > 0 && (
@@ -148,7 +148,7 @@ function RankedRow({ metric, row }: { metric: AuditPeopleMetric; row: AuditRanki
                 value={count}
               />
             )}
-          </FactLines>
+          </DotSeparatedLines>
         </>
       }
       right={<Num className="font-bold">{formatValue(metric, row.value)}</Num>}

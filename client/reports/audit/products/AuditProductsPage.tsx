@@ -21,7 +21,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditLayout,
   bucketLabel,
-  FactLines,
+  DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
@@ -203,7 +203,7 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
       sub={
         <>
           <RowShareBar percent={row.share} />
-          <FactLines>
+          <DotSeparatedLines>
             <NumberWithNoun label="audit.prod.ofUnits" value={`${row.share}%`} />
             {profit !== null && (
               <LabelledNumber
@@ -223,7 +223,7 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
             {row.kind === 'device' && group === 'model' && (
               <LabelledNumber label="audit.prod.inStock" value={row.in_stock} />
             )}
-          </FactLines>
+          </DotSeparatedLines>
         </>
       }
       right={

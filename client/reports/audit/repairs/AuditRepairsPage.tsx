@@ -8,8 +8,8 @@ import {
   CardList,
   Column,
   Columns,
+  DotSeparated,
   EmptyNote,
-  Facts,
   Figure,
   Figures,
   ListRow,
@@ -169,13 +169,13 @@ function Labs({ labs }: Pick<AuditRepairs, 'labs'>) {
           iconTone={tints.repair}
           title={lab.name}
           sub={
-            <Facts>
+            <DotSeparated>
               <LabelledNumber label="rlab.sent" value={lab.sent} />
               <LabelledNumber label="rlab.o.fixed" value={lab.fixed} />
               <LabelledNumber label="rlab.o.not_fixed" value={lab.not_fixed} />
               {lab.avg_days !== null && <LabelledNumber label="rlab.avgDays" value={String(lab.avg_days)} />}
               {lab.at_lab > 0 && <LabelledNumber label="rlab.atLabShort" value={lab.at_lab} />}
-            </Facts>
+            </DotSeparated>
           }
           right={
             <span className="flex flex-col items-end">
@@ -213,13 +213,13 @@ function LateRepairs({ late_at_lab, late_jobs }: AuditRepairs) {
             icon={<FlaskConical size={20} />}
             title={trip.device_desc}
             sub={
-              <Facts>
+              <DotSeparated>
                 {`${pick('rlab.atLabShort')}: ${trip.lab_name}`}
                 <Num>{trip.job_no}</Num>
                 {trip.expected_back && (
                   <LabelledNumber label="rlab.expected" value={formatDate(trip.expected_back)} />
                 )}
-              </Facts>
+              </DotSeparated>
             }
           />
         ))}
@@ -230,10 +230,10 @@ function LateRepairs({ late_at_lab, late_jobs }: AuditRepairs) {
             icon={<Clock size={20} />}
             title={repair.device_desc}
             sub={
-              <Facts>
+              <DotSeparated>
                 {repair.customer ?? '—'}
                 <Num>{repair.no}</Num>
-              </Facts>
+              </DotSeparated>
             }
           />
         ))}

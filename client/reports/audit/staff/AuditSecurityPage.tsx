@@ -10,8 +10,8 @@ import {
   Badge,
   Card,
   ChoiceChips,
+  DotSeparated,
   EmptyNote,
-  Facts,
   ListRow,
   LoadState,
   VirtualRows,
@@ -20,9 +20,9 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from '../../../settings/staff/activityLabel.ts'
 import {
   AuditLayout,
-  AuditLine,
-  FactLines,
+  DotSeparatedLines,
   formatReportNumber,
+  MutedLine,
   NewestOnlyNote,
   Num,
   useAuditPeriodState,
@@ -49,7 +49,7 @@ function Security() {
   const { data, error, refetch } = useShopQuery(
     `/api/v1/shop-audit/security?${query}${kind ? `&kind=${encodeURIComponent(kind)}` : ''}`,
   )
-  const hint = <AuditLine help="audit.security">{pick('audit.sec.hint')}</AuditLine>
+  const hint = <MutedLine help="audit.security">{pick('audit.sec.hint')}</MutedLine>
   if (!data)
     return (
       <>
@@ -86,7 +86,7 @@ function Security() {
         </VirtualRows>
       </div>
       <NewestOnlyNote shownCount={data.rows.length} totalCount={kind ? (counts[kind] ?? 0) : data.total} />
-      <AuditLine>{pick('audit.sec.recorded')}</AuditLine>
+      <MutedLine>{pick('audit.sec.recorded')}</MutedLine>
     </>
   )
 }
@@ -111,16 +111,16 @@ function ByEmployee({ by_user, flag_at }: AuditSecurity) {
         ))}
         {!by_user.length && <div className="pb-2.5 text-muted">—</div>}
       </div>
-      <AuditLine help="audit.security.flagged">
+      <MutedLine help="audit.security.flagged">
         {pick('audit.sec.flagHint')}{' '}
-        <Facts>
+        <DotSeparated>
           {Object.entries(flag_at).map(([kind, limit]) => (
             <span key={kind} className="whitespace-nowrap">
               {pick(securityKindLabel(kind))} ≥ <Num>{limit}</Num>
             </span>
           ))}
-        </Facts>
-      </AuditLine>
+        </DotSeparated>
+      </MutedLine>
     </Card>
   )
 }
@@ -158,22 +158,22 @@ function EventRow({ row }: { row: SecurityEvent }) {
       title={
         <>
           <Badge text={securityKindLabel(kind)} tone={securityKinds[kind]?.tone ?? 'muted'} />
-          <FactLines>
+          <DotSeparatedLines>
             {kind === 'security' && log_entry && pick(activityLabel('action', log_entry.action))}
             {kind !== 'pin_wrong' && log_entry && pick(entityLabel(log_entry))}
             {pick(translateSecurityLabel(row))}
             {ref && ref !== label && <Num className="text-xs font-normal text-muted">{ref}</Num>}
-          </FactLines>
+          </DotSeparatedLines>
         </>
       }
       sub={
-        <Facts>
+        <DotSeparated>
           {row.user_name ?? '—'}
           <Num>{formatDateTime(row.at)}</Num>
           {(before ?? after) !== null && <ValueChange before={before} after={after} />}
           {row.reason && pick(translateUnitNote(row.reason))}
           {row.approved_by && `${pick('unit.approved')}: ${row.approved_by}`}
-        </Facts>
+        </DotSeparated>
       }
       right={
         amount !== null && <Num className={`font-bold ${amount < 0 ? 'text-payable' : ''}`}>{amount}</Num>

@@ -2,17 +2,17 @@ import { UserRound } from 'lucide-react'
 import { Link, useLocation } from 'react-router'
 import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { EmptyNote, Facts, HelpButton, LoadState, tints } from '../../../foundation/kit/index.ts'
+import { DotSeparated, EmptyNote, HelpButton, LoadState, tints } from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import {
   AuditLayout,
-  AuditLine,
   AuditMainFigure,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
+  MutedLine,
   Num,
   NumberWithNoun,
   SectionDownload,
@@ -28,12 +28,12 @@ export function AuditStaffPage() {
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/staff?${query}`)
   return (
     <AuditLayout right={<SectionDownload sections={['staff']} fileName="staff-report" />}>
-      {data ? <Team {...data} /> : <LoadState error={error} retry={refetch} />}
+      {data ? <StaffFigures {...data} /> : <LoadState error={error} retry={refetch} />}
     </AuditLayout>
   )
 }
 
-function Team({ totals, security_shown, rows }: AuditStaff) {
+function StaffFigures({ totals, security_shown, rows }: AuditStaff) {
   const { pick } = useUiLanguage()
   return (
     <>
@@ -44,14 +44,14 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
         help="audit.staff.total"
         value={formatReportMoney(totals.sales_billed)}
       >
-        <Facts>
+        <DotSeparated>
           <NumberWithNoun label="audit.people" value={totals.people} />
           <LabelledNumber label="counter.discounts" value={totals.discount} />
-        </Facts>
+        </DotSeparated>
       </AuditMainFigure>
-      <AuditLine help="audit.staff">
+      <MutedLine help="audit.staff">
         {pick(security_shown ? 'audit.staff.hintOwner' : 'audit.staff.hint')}
-      </AuditLine>
+      </MutedLine>
       <div data-testid="staff-rows" className="grid grid-cols-1 gap-3 wide:grid-cols-2">
         {rows.map((row) => (
           <PersonCard key={row.user_id} row={row} showsActivityLogLink={security_shown} />
@@ -89,34 +89,34 @@ function PersonCard({ row, showsActivityLogLink }: { row: AuditStaffRow; showsAc
       <SalesBox {...row} />
       <div className="relative z-2 flex flex-wrap gap-x-3 empty:hidden">
         {purchases && (
-          <AuditLine help="audit.staff.purchases">
-            <Facts>
+          <MutedLine help="audit.staff.purchases">
+            <DotSeparated>
               <LabelledNumber label="audit.trade.purchases" value={purchases.bills} />
               <Num>{purchases.total}</Num>
-            </Facts>
-          </AuditLine>
+            </DotSeparated>
+          </MutedLine>
         )}
         {payments && (
-          <AuditLine help="audit.staff.payments">
+          <MutedLine help="audit.staff.payments">
             {pick('audit.staff.payments')} <Num>{payments.in_count}</Num> / <Num>{payments.out_count}</Num>
-          </AuditLine>
+          </MutedLine>
         )}
         {expenses && (
-          <AuditLine help="audit.staff.expenses">
-            <Facts>
+          <MutedLine help="audit.staff.expenses">
+            <DotSeparated>
               <LabelledNumber label="audit.expenses" value={expenses.count} />
               <Num>{expenses.amount}</Num>
-            </Facts>
-          </AuditLine>
+            </DotSeparated>
+          </MutedLine>
         )}
       </div>
       {security && (
         <div className="relative z-2 border-t border-line pt-1">
-          <AuditLine testid="staff-security" help="audit.staff.security">
+          <MutedLine testid="staff-security" help="audit.staff.security">
             <Link to={`/audit/security${search}`} className="block py-2 hover:underline">
               <KindCounts {...security} />
             </Link>
-          </AuditLine>
+          </MutedLine>
         </div>
       )}
       {/* Only the owner may open the activity log. */}

@@ -1,6 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
 import type { SecurityCounts } from '../../../../contract/reports/audit-staff.ts'
-import { Facts, tints } from '../../../foundation/kit/index.ts'
+import { DotSeparated, tints } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { LabelledNumber } from '../frame/index.ts'
 import { securityKindLabel } from './securityKinds.ts'
@@ -21,11 +21,11 @@ export function FlagPill({ text, testid }: { text: string; testid?: string }) {
 
 /** Shows the number of events of each kind, such as "Discount 6 · Voided 1". Those that have reached the limit are red. */
 export const KindCounts = ({ flags, kinds }: SecurityCounts) => (
-  <Facts>
+  <DotSeparated>
     {Object.entries(kinds).map(([kind, count]) => (
       <span key={kind} className={flags.some((flag) => flag === kind) ? 'font-semibold text-payable' : ''}>
         <LabelledNumber label={securityKindLabel(kind)} value={count} />
       </span>
     ))}
-  </Facts>
+  </DotSeparated>
 )

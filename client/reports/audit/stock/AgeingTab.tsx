@@ -18,12 +18,12 @@ import {
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import {
-  AuditLine,
-  FactLines,
+  DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
   isolateLtr,
   LabelledNumber,
+  MutedLine,
   NameWithNumber,
   Num,
   NumberWithNoun,
@@ -43,7 +43,7 @@ export function AgeingTab({ band, onBandTap }: Props) {
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
     <>
-      <AuditLine>{pick('audit.inv.ageHint')}</AuditLine>
+      <MutedLine>{pick('audit.inv.ageHint')}</MutedLine>
       <Bands {...data} band={band} onBandTap={onBandTap} />
       {data.alerts.length > 0 && <Alerts alerts={data.alerts} />}
       <VirtualRows
@@ -131,13 +131,13 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
               </>
             }
             sub={
-              <FactLines>
+              <DotSeparatedLines>
                 <NumberWithNoun label="audit.days" value={days} />
                 {cost !== null && <LabelledNumber label="audit.atCost" value={cost} />}
                 {margin_pct !== null && <Num>{`${margin_pct}%`}</Num>}
                 {times > 0 && <Num>{`×${times}`}</Num>}
                 {supplier}
-              </FactLines>
+              </DotSeparatedLines>
             }
             actions={<HelpButton term={alertHelp[kind]} />}
             onClick={() => navigate(`/stock/${device_id}`)}
@@ -157,13 +157,13 @@ function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
       wrap
       title={<NameWithNumber name={unit.label} no={unit.imei1} />}
       sub={
-        <FactLines>
+        <DotSeparatedLines>
           {pick(`stock.condition.${unit.condition}`)}
           {pick(`stock.pta.${unit.pta_status}`)}
           {unit.supplier}
           <Num>{formatDate(unit.intake_date)}</Num>
           {(idCheck === 'pending' || idCheck === 'flagged') && pick(`stock.verification.${idCheck}`)}
-        </FactLines>
+        </DotSeparatedLines>
       }
       right={
         <span className="flex max-w-28 flex-col items-end text-end @xl/list:max-w-none">

@@ -15,10 +15,10 @@ import {
 import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditLine,
-  FactLines,
+  DotSeparatedLines,
   formatReportNumber,
   LabelledNumber,
+  MutedLine,
   NameWithNumber,
   NoRows,
   Num,
@@ -50,23 +50,23 @@ export function IdChecksTab() {
             label={`stock.verification.${status}`}
             value={formatReportNumber(data.in_stock[status] ?? 0)}
             note={
-              <FactLines>
+              <DotSeparatedLines>
                 {pick('audit.inv.inStock')}
                 <LabelledNumber label="audit.inv.allTime" value={data.all_devices[status] ?? 0} />
-              </FactLines>
+              </DotSeparatedLines>
             }
             onClick={() => navigate(`/stock?verification=${status}`)}
           />
         ))}
       </Figures>
-      <AuditLine help="audit.stock.checksInPeriod">
+      <MutedLine help="audit.stock.checksInPeriod">
         {pick('audit.inv.checksInPeriod')}:
-        <FactLines>
+        <DotSeparatedLines>
           {Object.entries(data.checks_in_period).map(([status, count]) => (
             <LabelledNumber key={status} label={buildTextKey('stock.verification.', status)} value={count} />
           ))}
-        </FactLines>
-      </AuditLine>
+        </DotSeparatedLines>
+      </MutedLine>
       <section className="space-y-2">
         <TitleWithCount
           icon={<ShieldAlert />}
@@ -74,11 +74,11 @@ export function IdChecksTab() {
           count={data.bypasses}
           help="audit.stock.bypasses"
         />
-        <AuditLine help="audit.stock.unusual">{pick('audit.inv.bypassHint')}</AuditLine>
+        <MutedLine help="audit.stock.unusual">{pick('audit.inv.bypassHint')}</MutedLine>
         {data.by_user.length ? (
           <CardList>
             {data.by_user.map((user, index) => (
-              <UserWhoSkipped key={index} {...user} />
+              <SkippedChecksOfUser key={index} {...user} />
             ))}
           </CardList>
         ) : (
@@ -91,13 +91,13 @@ export function IdChecksTab() {
             wrap
             title={<NameWithNumber name={skippedCheck.label} no={skippedCheck.imei1} />}
             sub={
-              <FactLines>
+              <DotSeparatedLines>
                 {skippedCheck.user_name}
                 <Num>{formatDateTime(skippedCheck.at)}</Num>
                 {skippedCheck.party_name}
                 {skippedCheck.reason}
                 {`${pick('audit.inv.was')} ${pick(`stock.verification.${skippedCheck.previous}`)}`}
-              </FactLines>
+              </DotSeparatedLines>
             }
             onClick={() => navigate(`/stock/${skippedCheck.device_id}`)}
           />
@@ -107,7 +107,7 @@ export function IdChecksTab() {
   )
 }
 
-const UserWhoSkipped = (user: AuditVerification['by_user'][number]) => (
+const SkippedChecksOfUser = (user: AuditVerification['by_user'][number]) => (
   <ListRow
     wrap
     title={
@@ -116,7 +116,7 @@ const UserWhoSkipped = (user: AuditVerification['by_user'][number]) => (
       </>
     }
     sub={
-      <FactLines>
+      <DotSeparatedLines>
         <NumberWithNoun label="audit.inv.skipped" value={user.bypasses} />
         {user.flagged_bypassed > 0 && (
           <b className="text-payable">
@@ -125,7 +125,7 @@ const UserWhoSkipped = (user: AuditVerification['by_user'][number]) => (
         )}
         <NumberWithNoun label="unit.boughtWord" value={user.intakes} />
         {user.share !== null && <Num>{`${user.share}%`}</Num>}
-      </FactLines>
+      </DotSeparatedLines>
     }
   />
 )

@@ -15,12 +15,12 @@ import {
 import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditLine,
   AuditPanel,
-  FactLines,
+  DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
+  MutedLine,
   NoRows,
   Num,
   NumberWithNoun,
@@ -54,7 +54,7 @@ export function SummaryTab() {
         <DimensionChart stock={stock} dimension="condition" name="byCondition" />
         <DimensionChart stock={stock} dimension="verification" name="byVerification" />
       </Columns>
-      <AuditLine>{pick('audit.inv.dimsHint')}</AuditLine>
+      <MutedLine>{pick('audit.inv.dimsHint')}</MutedLine>
       <Columns>
         {(Object.keys(dimensions) as Dimension[])
           .filter((dimension) => sellsMobiles || dimension !== 'pta')
@@ -65,8 +65,8 @@ export function SummaryTab() {
       {stock.by_brand.length > 0 && <Brands stock={stock} />}
       {stock.by_supplier.length > 0 && <Suppliers stock={stock} />}
       {Object.values(stock.status_counts).some(Boolean) && (
-        <AuditLine help="audit.stock.statusCounts">
-          <FactLines>
+        <MutedLine help="audit.stock.statusCounts">
+          <DotSeparatedLines>
             {Object.entries(stock.status_counts).map(
               ([status, count]) =>
                 count > 0 && (
@@ -75,8 +75,8 @@ export function SummaryTab() {
                   </span>
                 ),
             )}
-          </FactLines>
-        </AuditLine>
+          </DotSeparatedLines>
+        </MutedLine>
       )}
       <Columns>
         <RankedUnits
@@ -108,10 +108,10 @@ function StockFigures({ stock, isPast }: StockProps & { isPast: boolean }) {
         tone="stock"
         value={formatReportNumber(stock.count)}
         note={
-          <FactLines>
+          <DotSeparatedLines>
             {pick('audit.phones', stock.count)}
             {unpriced > 0 && <NumberWithNoun label="audit.inv.unpriced" value={unpriced} />}
-          </FactLines>
+          </DotSeparatedLines>
         }
       />
       {seesCost && (
@@ -222,10 +222,10 @@ function Suppliers({ stock }: StockProps) {
             key={party_id}
             title={name ?? pick('audit.inv.noSupplier')}
             sub={
-              <FactLines>
+              <DotSeparatedLines>
                 <NumberWithNoun label="audit.phones" value={count} />
                 {cost !== null && <LabelledNumber label="audit.atCost" value={cost} />}
-              </FactLines>
+              </DotSeparatedLines>
             }
             onClick={() => navigate(party_id ? `/parties/${party_id}` : '/stock')}
           />

@@ -8,13 +8,13 @@ import { useShouldShowPhoneCount } from '../../../foundation/connection/session.
 import { Column, Columns, ListRow, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditLine,
   AuditMainFigure,
   AuditPanel,
   bucketLabel,
-  FactLines,
+  DotSeparatedLines,
   formatReportMoney,
   LabelledNumber,
+  MutedLine,
   Num,
   NumberWithNoun,
   PercentBadge,
@@ -75,7 +75,7 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
         >
           <BillsAndPhones
             {...totals}
-            extraFact={
+            extraText={
               totals.items !== 0 && <NumberWithNoun value={totals.items} label="audit.trade.items" />
             }
           />
@@ -94,12 +94,12 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
         />
       </Columns>
       {totals.returns > 0 && (
-        <AuditLine help="audit.trade.returnedToSupplier">
+        <MutedLine help="audit.trade.returnedToSupplier">
           <LabelledNumber
             label="audit.trade.returnedToSupplier"
             value={`${totals.returns} · ${formatReportMoney(totals.returns_amount)}`}
           />
-        </AuditLine>
+        </MutedLine>
       )}
     </div>
   )
@@ -108,17 +108,17 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
 const BillsAndPhones = ({
   bills,
   phones,
-  extraFact,
+  extraText,
 }: {
   bills: number
   phones: number
-  extraFact?: ReactNode
+  extraText?: ReactNode
 }) => (
-  <FactLines>
+  <DotSeparatedLines>
     <NumberWithNoun value={bills} label="audit.bills" />
     {useShouldShowPhoneCount()(phones) && <NumberWithNoun value={phones} label="audit.phones" />}
-    {extraFact}
-  </FactLines>
+    {extraText}
+  </DotSeparatedLines>
 )
 
 const renderOwedToSupplier = (owed: number) =>
@@ -135,7 +135,7 @@ function Lists({ purchases }: { purchases: AuditPurchases }) {
             <ListRow
               wrap
               title={row.name ?? '—'}
-              sub={<BillsAndPhones {...row} extraFact={renderOwedToSupplier(row.owed)} />}
+              sub={<BillsAndPhones {...row} extraText={renderOwedToSupplier(row.owed)} />}
               right={<Num className="font-bold">{formatReportMoney(row.total)}</Num>}
               onClick={() =>
                 navigate(row.party_id ? `/parties/${row.party_id}` : addDaysToPath('/invoices?kind=purchase'))

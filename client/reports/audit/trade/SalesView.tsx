@@ -4,16 +4,16 @@ import type { AuditSales } from '../../../../contract/reports/audit-trade.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { Column, Columns, Facts, ListRow, LoadState } from '../../../foundation/kit/index.ts'
+import { Column, Columns, DotSeparated, ListRow, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditLine,
   AuditMainFigure,
   AuditPanel,
   bucketLabel,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
+  MutedLine,
   Num,
   NumberWithNoun,
   PercentBadge,
@@ -70,7 +70,7 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
           right={<PercentBadge pct={totals.change_pct} />}
           value={formatReportMoney(totals.billed)}
         >
-          <Facts>
+          <DotSeparated>
             <NumberWithNoun value={totals.bills} label="audit.bills" />
             <NumberWithNoun value={totals.units} label="audit.trade.units" />
             {mayManage && totals.profit !== null && (
@@ -79,7 +79,7 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
                 value={`${formatReportNumber(totals.profit)}${marginText}`}
               />
             )}
-          </Facts>
+          </DotSeparated>
         </AuditMainFigure>
         <PaidAndCredit
           totals={totals}
@@ -94,18 +94,18 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
         />
       </Columns>
       <div className="flex flex-wrap gap-x-4">
-        <AuditLine help="audit.trade.discounts">
+        <MutedLine help="audit.trade.discounts">
           <LabelledNumber label="counter.discounts" value={totals.discount} />
-        </AuditLine>
-        <AuditLine help="common.tax">
+        </MutedLine>
+        <MutedLine help="common.tax">
           <LabelledNumber label="audit.trade.tax" value={totals.tax} />
-        </AuditLine>
-        <AuditLine help="audit.trade.returned">
+        </MutedLine>
+        <MutedLine help="audit.trade.returned">
           <LabelledNumber label="counter.salesReturns" value={totals.returned} />
-        </AuditLine>
-        <AuditLine help="audit.trade.avgBill">
+        </MutedLine>
+        <MutedLine help="audit.trade.avgBill">
           <LabelledNumber label="audit.trade.avgBill" value={totals.avg_bill} />
-        </AuditLine>
+        </MutedLine>
       </div>
     </div>
   )
@@ -126,7 +126,7 @@ function Lists({ sales }: { sales: AuditSales }) {
               wrap
               title={row.user_name ?? '—'}
               sub={
-                <Facts>
+                <DotSeparated>
                   <NumberWithNoun value={row.bills} label="audit.bills" />
                   <LabelledNumber label="counter.discounts" value={row.discount} />
                   {row.on_credit !== 0 && (
@@ -136,10 +136,10 @@ function Lists({ sales }: { sales: AuditSales }) {
                   {mayManage && row.profit !== null && (
                     <LabelledNumber label="counter.grossProfit" value={row.profit} />
                   )}
-                </Facts>
+                </DotSeparated>
               }
               right={<Num className="font-bold">{formatReportMoney(row.billed)}</Num>}
-              pressed={row.user_id === user}
+              isSelected={row.user_id === user}
               onClick={() => changeFilters({ user: row.user_id === user ? null : row.user_id })}
             />
           )}
@@ -149,10 +149,10 @@ function Lists({ sales }: { sales: AuditSales }) {
             <ListRow
               title={row.name ?? pick('audit.trade.walkIn')}
               sub={
-                <Facts>
+                <DotSeparated>
                   <NumberWithNoun value={row.bills} label="audit.bills" />
                   {row.due !== 0 && <LabelledNumber label="audit.doc.due" value={row.due} />}
-                </Facts>
+                </DotSeparated>
               }
               right={<Num className="font-bold">{formatReportMoney(row.billed)}</Num>}
               onClick={() =>

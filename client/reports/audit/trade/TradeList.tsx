@@ -13,7 +13,7 @@ interface Props<Row> {
 
 export const TradeList = <Row,>({ name, rows, total, testid, children }: Props<Row>) => (
   <Section
-    labelsButtons
+    addsTitleToButtonNames
     title={`audit.trade.${name}`}
     help={`audit.trade.${name}`}
     right={

@@ -3,7 +3,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { AuditPayStatus } from '../../../../contract/reports/audit-trade.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import { Facts, Figures, ListRow } from '../../../foundation/kit/index.ts'
+import { DotSeparated, Figures, ListRow } from '../../../foundation/kit/index.ts'
 import { AuditFigureTile, formatReportMoney, Num, NumberWithNoun } from '../frame/index.ts'
 import { StatusLabel } from './filters.tsx'
 
@@ -32,10 +32,10 @@ export function PaidAndCredit({ totals, paidTile, creditTile, unpaid }: PaidAndC
           label="audit.trade.onCredit"
           value={formatReportMoney(totals.on_credit)}
         >
-          <Facts>
+          <DotSeparated>
             <NumberWithNoun value={totals.credit_bills} label="audit.bills" />
             {unpaid}
-          </Facts>
+          </DotSeparated>
         </AuditFigureTile>
       </Figures>
     </div>
@@ -58,19 +58,19 @@ export function BillRow({ bill, party, reference, amount, unpaid, to }: BillProp
     <ListRow
       wrap
       title={
-        <Facts>
+        <DotSeparated>
           <Num>{bill.no}</Num>
           {party}
-        </Facts>
+        </DotSeparated>
       }
       sub={
-        <Facts>
+        <DotSeparated>
           <Num>{formatDate(bill.date)}</Num>
           {reference}
           {bill.user_name}
           <StatusLabel status={bill.pay_status} />
           {unpaid}
-        </Facts>
+        </DotSeparated>
       }
       right={<Num className="font-bold">{amount}</Num>}
       onClick={() => navigate(to)}

@@ -1,6 +1,13 @@
 import { useState } from 'react'
 import type { AuditPayStatus, AuditSales } from '../../../../contract/reports/audit-trade.ts'
-import { ChoiceChips, Facts, Figure, Figures, SearchBox, type Tone } from '../../../foundation/kit/index.ts'
+import {
+  ChoiceChips,
+  DotSeparated,
+  Figure,
+  Figures,
+  SearchBox,
+  type Tone,
+} from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
@@ -53,12 +60,12 @@ export function StatusCards({ rows }: { rows: AuditSales['by_status'] }) {
             {...(status !== 'returned' && { tone: statusColours[status].tone })}
             value={formatReportNumber(count)}
             note={
-              <Facts>
+              <DotSeparated>
                 <Num>{formatReportMoney(amount)}</Num>
                 {due !== 0 && <LabelledNumber label="audit.doc.due" value={due} />}
-              </Facts>
+              </DotSeparated>
             }
-            pressed={status === chosenStatus}
+            isFilterActive={status === chosenStatus}
             onClick={() => changeFilters({ status: status === chosenStatus ? null : status })}
           />
         ))}

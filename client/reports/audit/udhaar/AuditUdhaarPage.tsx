@@ -16,13 +16,13 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import {
   AuditLayout,
-  AuditLine,
   AuditMainFigure,
   AuditPanel,
-  FactLines,
+  DotSeparatedLines,
   formatReportMoney,
   isolateLtr,
   LabelledNumber,
+  MutedLine,
   Num,
   NumberWithNoun,
   SectionDownload,
@@ -88,12 +88,12 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
       </Section>
       {hasDueDates && (
         <Section title="audit.udhaar.overdueTitle" help="audit.udhaar.overdue">
-          <AuditLine>{pick('audit.udhaar.overdueHint')}</AuditLine>
+          <MutedLine>{pick('audit.udhaar.overdueHint')}</MutedLine>
           <BandCharts {...overdueBands} receivableColour="var(--payable)" />
         </Section>
       )}
       <Section title="audit.udhaar.age" help="audit.udhaar.age">
-        <AuditLine>{pick('audit.udhaar.ageHint')}</AuditLine>
+        <MutedLine>{pick('audit.udhaar.ageHint')}</MutedLine>
         <BandCharts
           receivable={udhaar.receivable_bands}
           payable={udhaar.payable_bands}
@@ -108,7 +108,7 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
       </Columns>
       <UnpaidPhones phones={udhaar.phones} />
       {installments.open > 0 && <Installments {...installments} />}
-      <AuditLine>{pick('audit.udhaar.notes')}</AuditLine>
+      <MutedLine>{pick('audit.udhaar.notes')}</MutedLine>
     </>
   )
 }
@@ -132,7 +132,7 @@ function Balance({
       value={formatReportMoney(asOf ? balances.as_of : balances.closing)}
       to={`/khata?f=${side === 'receivable' ? 'get' : 'give'}`}
     >
-      <FactLines>
+      <DotSeparatedLines>
         <LabelledNumber label="audit.opening" value={balances.opening} />
         <LabelledNumber label="audit.now" value={balances.current} />
         <NumberWithNoun label="audit.people" value={balances.parties} />
@@ -141,7 +141,7 @@ function Balance({
             <LabelledNumber label="audit.udhaar.overdue" value={overdue} />
           </b>
         )}
-      </FactLines>
+      </DotSeparatedLines>
     </AuditMainFigure>
   )
 }

@@ -6,11 +6,11 @@ import { Badge, EmptyNote, Figure, Figures, ListRow, Section, Text } from '../..
 import { fillIn, nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditLine,
-  FactLines,
+  DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
   LabelledNumber,
+  MutedLine,
   NameWithNumber,
   Num,
   NumberWithNoun,
@@ -42,14 +42,14 @@ export function LargestBalances({
   const navigate = useNavigate()
   const title = side === 'receivable' ? 'audit.udhaar.owesUs' : 'audit.udhaar.weOwe'
   return (
-    <Section labelsButtons title={title} help={title} right={<Badge text="audit.now" />}>
+    <Section addsTitleToButtonNames title={title} help={title} right={<Badge text="audit.now" />}>
       <ShortList rows={rows} keyOf={(row) => row.party_id}>
         {(row) => (
           <ListRow
             wrap
             title={pick(nameOf(row))}
             sub={
-              <FactLines>
+              <DotSeparatedLines>
                 {renderDueStatus(row)}
                 {row.age_days === null ? (
                   pick('audit.udhaar.noBill')
@@ -61,7 +61,7 @@ export function LargestBalances({
                 ) : (
                   pick('audit.udhaar.neverPaid')
                 )}
-              </FactLines>
+              </DotSeparatedLines>
             }
             right={<Num className={`font-bold ${amountClasses[side]}`}>{row.amount}</Num>}
             onClick={() => navigate(`/parties/${row.party_id}`)}
@@ -77,7 +77,7 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
   const showsPhones = useShouldShowPhoneCount()
   if (!showsPhones(phones.length)) return null
   return (
-    <Section labelsButtons title="audit.udhaar.phones" help="audit.udhaar.phones">
+    <Section addsTitleToButtonNames title="audit.udhaar.phones" help="audit.udhaar.phones">
       <ShortList
         rows={phones}
         keyOf={(row) => `${row.no} ${row.label}`}
@@ -88,13 +88,13 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
             wrap
             title={<NameWithNumber name={row.label} no={row.imei1} />}
             sub={
-              <FactLines>
+              <DotSeparatedLines>
                 {row.party_name}
                 <Num>{row.no}</Num>
                 <Num>{formatDate(row.date)}</Num>
                 <NumberWithNoun label="audit.days" value={row.age_days} />
                 {renderDueStatus(row)}
-              </FactLines>
+              </DotSeparatedLines>
             }
             right={
               <span className={`text-end ${amountClasses[row.side]}`}>
@@ -137,7 +137,7 @@ export function Installments({
     { label: 'audit.udhaar.plansLateAmount', value: formatReportMoney(late_amount), tone: 'payable' },
   ] as const
   return (
-    <Section labelsButtons title="audit.udhaar.plans" help="audit.udhaar.plans">
+    <Section addsTitleToButtonNames title="audit.udhaar.plans" help="audit.udhaar.plans">
       <Figures>
         {figures.map((figure) => (
           <Figure
@@ -154,18 +154,18 @@ export function Installments({
             wrap
             title={<NameWithNumber name={plan.party_name} no={plan.invoice_no} />}
             sub={
-              <FactLines>
+              <DotSeparatedLines>
                 {plan.item}
                 {plan.next_due && <DueDate day={plan.next_due} />}
                 {plan.overdue_count > 0 && <Overdue days={plan.days_late} />}
-              </FactLines>
+              </DotSeparatedLines>
             }
             right={<Num className="font-bold text-receivable">{plan.remaining}</Num>}
             onClick={() => navigate(`/installments/${plan.id}`)}
           />
         )}
       </ShortList>
-      <AuditLine>{pick('audit.udhaar.plansNote')}</AuditLine>
+      <MutedLine>{pick('audit.udhaar.plansNote')}</MutedLine>
     </Section>
   )
 }

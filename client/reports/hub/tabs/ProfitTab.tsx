@@ -22,7 +22,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
     <Columns>
       <Column>
         <Figure
-          main
+          isMain
           tone={netProfit < 0 ? 'expense' : 'sell'}
           label={netResultLabel(netProfit)}
           help="profit"
@@ -39,7 +39,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
           />
           {data.tax_paid !== 0 && (
             <FigureRow
-              muted
+              isMuted
               label="counter.taxPaid"
               help="report.taxPaid"
               figure={formatWhole(data.tax_paid)}
@@ -47,7 +47,7 @@ export function ProfitTab({ range }: { range: DateRange }) {
           )}
           {data.owner_drawing !== 0 && (
             <FigureRow
-              muted
+              isMuted
               label="counter.ownerTook"
               help="report.ownerTook"
               figure={formatWhole(data.owner_drawing)}
@@ -93,7 +93,7 @@ function ProfitStatement({ profitLoss }: { profitLoss: ProfitLoss }) {
           />
           {discounts !== 0 && (
             <FigureRow
-              muted
+              isMuted
               label="counter.discounts"
               help="report.discounts"
               figure={formatSigned(-discounts)}
@@ -101,7 +101,7 @@ function ProfitStatement({ profitLoss }: { profitLoss: ProfitLoss }) {
           )}
           {sales_returns !== 0 && (
             <FigureRow
-              muted
+              isMuted
               label="counter.salesReturns"
               help="report.salesReturns"
               figure={formatSigned(-sales_returns)}
@@ -114,9 +114,9 @@ function ProfitStatement({ profitLoss }: { profitLoss: ProfitLoss }) {
         help="report.netSales"
         figure={formatReportNumber(profitLoss.net_sales)}
       />
-      <FigureRow muted label="counter.cogs" help="report.cogs" figure={formatSigned(-cogs)} />
+      <FigureRow isMuted label="counter.cogs" help="report.cogs" figure={formatSigned(-cogs)} />
       <FigureRow
-        strong
+        isTotal
         label="counter.grossProfit"
         help="report.grossProfit"
         figure={formatReportNumber(gross_profit)}
@@ -124,7 +124,7 @@ function ProfitStatement({ profitLoss }: { profitLoss: ProfitLoss }) {
       {Object.entries(profitLoss.expenses).map(([key, amount]) => (
         <FigureRow
           key={key}
-          muted
+          isMuted
           label={nameOf(categories?.find((category) => category.key === key) ?? { name: key })}
           figure={formatSigned(-amount)}
         />
@@ -140,7 +140,7 @@ function ProfitStatement({ profitLoss }: { profitLoss: ProfitLoss }) {
         <FigureRow label="counter.otherIncome" help="report.otherIncome" figure={formatSigned(otherIncome)} />
       )}
       <FigureRow
-        strong
+        isTotal
         label={netResultLabel(net_profit)}
         help="report.netProfit"
         figure={formatWhole(net_profit)}

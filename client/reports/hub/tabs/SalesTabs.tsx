@@ -65,7 +65,7 @@ export function EstimateTab() {
     <Columns>
       <Column>
         <Figure
-          main
+          isMain
           tone="buy"
           label="counter.next7"
           help="report.next7"

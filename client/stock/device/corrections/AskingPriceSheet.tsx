@@ -47,7 +47,7 @@ export function AskingPriceSheet({ unit, onClose }: DeviceSheetProps) {
           storageId={unit.storage_id}
           condition={unit.condition}
           excludeDeviceId={unit.id}
-          onUse={(suggested) => setPrice(String(suggested))}
+          onUse={(suggestedPrice) => setPrice(String(suggestedPrice))}
         />
         <TextField
           label="confirm.reason"

@@ -49,7 +49,7 @@ export function ImeiSheet({ unit, onClose }: DeviceSheetProps) {
           <ImeiField
             label="stock.imei2"
             help="device.imei2"
-            second
+            isSecondImei
             exclude={imei1}
             value={imei2}
             onChange={setImei2}

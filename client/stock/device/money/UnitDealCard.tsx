@@ -9,7 +9,7 @@ import {
   Badge,
   BottomSheet,
   Button,
-  Facts,
+  DotSeparated,
   HelpButton,
   IconButton,
   LabelledByContext,
@@ -99,14 +99,14 @@ export function UnitDealCard({ deal, deviceId, onPrint }: Props) {
         )}
       </div>
       <p className={`text-muted ${cls('sm')}`}>
-        <Facts>
+        <DotSeparated>
           {deal.no}
           {formatDate(deal.date)}
           {deal.shared_bill &&
             deal.doc_total !== null &&
             fillIn(pick('unit.sharedBill'), { t: formatWhole(deal.doc_total) })}
           {deal.asking_at_sale !== null && `${pick('stock.col.asking')} ${formatWhole(deal.asking_at_sale)}`}
-        </Facts>
+        </DotSeparated>
       </p>
       {showsFigures ? (
         <>
@@ -197,7 +197,7 @@ function PaymentRow({
   return (
     <li className="flex min-h-10 items-center gap-2">
       <span id={labelId} className={`min-w-0 flex-1 text-muted ${cls('sm')}`}>
-        <Facts>{children}</Facts>
+        <DotSeparated>{children}</DotSeparated>
       </span>
       <span className="number text-sm font-semibold text-ink">{formatAmount(amount)}</span>
       {onPrint ? (

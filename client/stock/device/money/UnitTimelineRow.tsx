@@ -4,7 +4,7 @@ import { Link } from 'react-router'
 import type { UnitTimelineEntry } from '../../../../contract/stock/unit-page.ts'
 import { translateUnitNote } from '../../../../contract/words/stored-texts.ts'
 import { formatDate, formatMoney, formatNumber } from '../../../foundation/format/index.ts'
-import { Facts, IconButton, LabelledByContext, tints } from '../../../foundation/kit/index.ts'
+import { DotSeparated, IconButton, LabelledByContext, tints } from '../../../foundation/kit/index.ts'
 import { buildTextKey, fillIn, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { faultList } from '../../units/labels.ts'
@@ -40,10 +40,10 @@ export function UnitTimelineRow({
         ? (`stock.events.${event}` as const)
         : buildTextKey('unit.k.', kind)
   const title = (
-    <Facts>
+    <DotSeparated>
       {pick(isWriteOff ? 'stock.status.written_off' : eventLabel)}
       {entry.no && <span className="whitespace-nowrap">{entry.no}</span>}
-    </Facts>
+    </DotSeparated>
   )
   return (
     <li className={`relative flex gap-3 px-4 py-3 ${linkedPage ? 'transition-colors hover:bg-ground' : ''}`}>
@@ -77,10 +77,10 @@ export function UnitTimelineRow({
         {amount !== undefined && (
           <div className="flex items-center justify-between gap-2">
             <p>
-              <Facts>
+              <DotSeparated>
                 <span className="number text-sm font-bold text-ink">{formatMoney(amount)}</span>
                 {listRemainingBalances(entry, pick)}
-              </Facts>
+              </DotSeparated>
             </p>
             {payment_id && (
               <LabelledByContext value={titleId}>
@@ -104,7 +104,7 @@ export function UnitTimelineRow({
         )}
         {listDetailLines(entry, pick).map((facts, index) => (
           <p key={index} className="empty:hidden">
-            <Facts>{facts}</Facts>
+            <DotSeparated>{facts}</DotSeparated>
           </p>
         ))}
       </div>

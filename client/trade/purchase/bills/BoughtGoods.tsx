@@ -1,5 +1,5 @@
 import type { PurchaseRow } from '../../../../contract/trade/purchases.ts'
-import { Facts } from '../../../foundation/kit/index.ts'
+import { DotSeparated } from '../../../foundation/kit/index.ts'
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 
@@ -8,11 +8,11 @@ export function BoughtGoods({ goods }: Pick<PurchaseRow, 'goods'>) {
   const { pick, cls } = useUiLanguage()
   return (
     <span className={`text-muted ${cls('sm')}`}>
-      <Facts>
+      <DotSeparated>
         {goods.map(({ category, count }) =>
           fillIn(pick(category ? `stock.countBy.${category}` : 'transfer.pieces'), { n: count }),
         )}
-      </Facts>
+      </DotSeparated>
     </span>
   )
 }

@@ -42,13 +42,13 @@ export function PaidFixSheet({ purchase, onClose }: SheetProps) {
         // There is nothing to correct, because an exchange or later payments have paid the whole bill.
         <Text text="purchase.paidFix.nothing" />
       ) : (
-        <PaidForm purchase={purchase} paidInfo={paidInfoQuery.data} onClose={onClose} />
+        <PaidAmountForm purchase={purchase} paidInfo={paidInfoQuery.data} onClose={onClose} />
       )}
     </BottomSheet>
   )
 }
 
-function PaidForm({ purchase, paidInfo, onClose }: SheetProps & { paidInfo: PurchasePaidInfo }) {
+function PaidAmountForm({ purchase, paidInfo, onClose }: SheetProps & { paidInfo: PurchasePaidInfo }) {
   const { pick } = useUiLanguage()
   const saveMutation = useShopMutation('POST', () => `/api/v1/purchases/${purchase.id}/paid`)
   const [typedAmount, setTypedAmount] = useState('')

@@ -52,7 +52,7 @@ const PurchaseListRow = memo(({ purchase }: { purchase: PurchaseRow }) => {
   return (
     <ListRow
       wrap
-      across
+      subUsesFullWidth
       voided={isDeleted}
       title={purchase.party_name}
       sub={

@@ -9,8 +9,8 @@ import {
   CardList,
   Column,
   Columns,
+  DotSeparated,
   EmptyNote,
-  Facts,
   ListRow,
   LoadState,
   SearchBox,
@@ -46,12 +46,12 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
 
   // Counts scans and taps. If the user has chosen something else in the meantime, the answer to a scan is ignored.
   const choiceCount = useRef(0)
-  const countAndOpen = (open: (id: string) => void, id: string) => {
+  const cancelScanAndOpen = (open: (id: string) => void, id: string) => {
     choiceCount.current++
     open(id)
   }
   const pickGoods = ({ device_id, bill_id }: SoldGoods) =>
-    device_id ? countAndOpen(onPickUnit, device_id) : countAndOpen(onPickBill, bill_id)
+    device_id ? cancelScanAndOpen(onPickUnit, device_id) : cancelScanAndOpen(onPickBill, bill_id)
   // Accept a scan of the returned phone, or of the receipt.
   useBarcodeScan(async (code) => {
     const choiceNumber = ++choiceCount.current
@@ -73,7 +73,7 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
   const chooseOnlyMatch = useOnlyMatch({
     search,
     rows: soldQuery.data,
-    isSettled: q === search.trim() && !soldQuery.isPlaceholderData,
+    isUpToDate: q === search.trim() && !soldQuery.isPlaceholderData,
     onChoose: pickGoods,
   })
   return (
@@ -131,15 +131,15 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
               <ListRow
                 title={sale.lines.map((line) => line.device_label ?? line.description).join(', ')}
                 sub={
-                  <Facts>
+                  <DotSeparated>
                     {sale.party_name ?? pick('counter.walkIn')}
                     {sale.party_phone_or_city && <bdi>{sale.party_phone_or_city}</bdi>}
                     <span className="number">{formatDate(sale.date)}</span>
                     <span className="number">{sale.no}</span>
-                  </Facts>
+                  </DotSeparated>
                 }
                 right={<span className="number font-bold">{formatWhole(sale.total)}</span>}
-                onClick={() => countAndOpen(onPickBill, sale.id)}
+                onClick={() => cancelScanAndOpen(onPickBill, sale.id)}
               />
             )}
           </VirtualRows>
@@ -158,13 +158,13 @@ function SoldGoodsRow({ goods, onClick }: { goods: SoldGoods; onClick: () => voi
       wrap
       title={title}
       sub={
-        <Facts>
+        <DotSeparated>
           {imei && <span className="number">{imei}</span>}
           {party_name ?? pick('counter.walkIn')}
           {party_phone_or_city && <bdi>{party_phone_or_city}</bdi>}
           <span className="number whitespace-nowrap">{formatDate(date)}</span>
           <span className="number whitespace-nowrap">{no}</span>
-        </Facts>
+        </DotSeparated>
       }
       right={<span className="number font-bold">{formatWhole(total)}</span>}
       onClick={onClick}

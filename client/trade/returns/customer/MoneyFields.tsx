@@ -48,14 +48,14 @@ export function MoneyFields({
           onKeyDown={onEnter(clickMainButton)}
         />
       )}
-      {money.dueBack === 0 ? (
+      {money.maxRefund === 0 ? (
         <Notice tone="plain" title="ret.nothingBack" help="sale.onUdhaarOnly" />
       ) : (
         <div className="card space-y-4 px-4 pt-2 pb-4">
           <KeyValueRow
             k="ret.dueBack"
             help="sale.paidForIt"
-            v={<span className="number text-lg">{formatNumber(money.dueBack)}</span>}
+            v={<span className="number text-lg">{formatNumber(money.maxRefund)}</span>}
           />
           <ChoiceChips
             label="counter.giveFrom"
@@ -69,7 +69,7 @@ export function MoneyFields({
               label="counter.giveBack"
               help="sale.giveBack"
               value={draft.refund ?? String(money.refund)}
-              maxValue={roundDownRupees(money.dueBack)}
+              maxValue={roundDownRupees(money.maxRefund)}
               onChange={(refund) => changeDraft({ refund })}
               onKeyDown={onEnter(clickMainButton)}
             />

@@ -24,8 +24,8 @@ import {
   Column,
   Columns,
   clickMainButton,
+  DotSeparated,
   ErrorNote,
-  Facts,
   KeyValueRow,
   LoadState,
   Notice,
@@ -190,7 +190,7 @@ function ReturnFields({ sale, replacedId, onSaved, ...draftProps }: Props & { sa
               full
               data-main
               text="counter.returnBtn"
-              missing={missingPart}
+              missingField={missingPart}
               disabled={!calculation.source}
               loading={lineScans.isLookingUp}
               onClick={openPreview}
@@ -274,10 +274,10 @@ function ReturnLines({ changeDraft, calculation, missedScan }: ReturnLinesProps)
               key={line.id}
               title={line.device_label ?? line.description}
               sub={
-                <Facts>
+                <DotSeparated>
                   <span className="number">{line.imei1 ?? `× ${line.qty}`}</span>
                   <span className="number whitespace-nowrap">{sale.no}</span>
-                </Facts>
+                </DotSeparated>
               }
               right={
                 isReturnable(line) ? (

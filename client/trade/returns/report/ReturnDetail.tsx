@@ -9,7 +9,7 @@ import { formatDate, formatReportMoney } from '../../../foundation/format/index.
 import {
   Badge,
   Button,
-  Facts,
+  DotSeparated,
   Form,
   KeyValueRow,
   MoneyAmount,
@@ -55,7 +55,7 @@ export function ReturnDetail({ record, showsCost, onSaved }: Props) {
 
 const LinkTo = ({ to, children }: { to: string; children: ReactNode }) => (
   <Link to={to} className="inline-block py-2 font-semibold text-emerald-deep underline underline-offset-4">
-    <Facts>{children}</Facts>
+    <DotSeparated>{children}</DotSeparated>
   </Link>
 )
 
@@ -63,16 +63,19 @@ const renderDate = (date: string) => <span className="number whitespace-nowrap">
 
 function ReturnFacts({ record }: Pick<Props, 'record'>) {
   const { pick } = useUiLanguage()
-  const { kind, days_after: n, item_condition: condition } = record
+  const { kind, days_after: daysAfterBill, item_condition: condition } = record
   return (
     <div className="card px-4 py-2">
       <KeyValueRow
         k="ret.d.when"
         v={
-          <Facts>
+          <DotSeparated>
             {renderDate(record.date)}
-            {n !== null && (n === 0 ? pick('ret.d.sameDay') : fillIn(pick('ret.d.days'), { n }))}
-          </Facts>
+            {daysAfterBill !== null &&
+              (daysAfterBill === 0
+                ? pick('ret.d.sameDay')
+                : fillIn(pick('ret.d.days'), { n: daysAfterBill }))}
+          </DotSeparated>
         }
       />
       <KeyValueRow

@@ -11,8 +11,8 @@ import {
   Button,
   Column,
   Columns,
+  DotSeparated,
   EmptyNote,
-  Facts,
   Figure,
   Figures,
   KeyValueRow,
@@ -204,11 +204,11 @@ function ReturnRow({
       sub={
         <span dir={dir} className="flex flex-wrap items-center gap-1.5">
           <span>
-            <Facts>
+            <DotSeparated>
               {row.party_name}
               <span className="number whitespace-nowrap">{row.no}</span>
               <span className="number whitespace-nowrap">{formatDate(row.date)}</span>
-            </Facts>
+            </DotSeparated>
           </span>
           <Badge
             text={returnReasonText(row.reason_code)}

@@ -1,7 +1,7 @@
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { ChipButton, HelpButton } from '../../../foundation/kit/index.ts'
 import { GroupPrices } from '../../GroupPrices.tsx'
-import { type CartItemLine, type ChangeSaleDraft, changeLines, type SaleDraft } from '../draft.ts'
+import { type CartItemLine, type ChangeSaleDraft, createLinesChange, type SaleDraft } from '../draft.ts'
 import type { SaleFigures } from '../figures.ts'
 import { ItemLineCard } from './ItemLineCard.tsx'
 import { UnitLineCard } from './UnitLineCard.tsx'
@@ -44,7 +44,7 @@ export function CartLines({
         tone="bg-sell-tint"
         lines={draft.lines}
         unitOf={({ device }) => device}
-        onSetPrice={(groupLines, price) => changeDraft(changeLines(groupLines, { price }))}
+        onSetPrice={(groupLines, price) => changeDraft(createLinesChange(groupLines, { price }))}
       />
       {draft.lines.map((line, index) => (
         <UnitLineCard
@@ -52,7 +52,7 @@ export function CartLines({
           line={line}
           amountBelowAsking={amountsBelowLimit[index]!}
           isAtLoss={lossFlags[index]!}
-          lossOk={draft.lossOk}
+          isLossAccepted={draft.lossOk}
           isCollapsible={draft.lines.length > maxOpenCards && index < draft.lines.length - 1}
           changeDraft={changeDraft}
         />

@@ -3,7 +3,7 @@ import { formatNumber } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   Badge,
-  Facts,
+  DotSeparated,
   HelpButton,
   NumberField,
   TextField,
@@ -98,10 +98,10 @@ function ItemHead({ line, amountBelowMin }: Pick<Props, 'line' | 'amountBelowMin
       </div>
       <div className={`flex flex-wrap items-center gap-x-2 gap-y-1 text-muted ${cls('sm')}`}>
         <span>
-          <Facts>
+          <DotSeparated>
             {stock !== undefined && `${pick('items.inStock')} ${formatNumber(stock)}`}
             {Boolean(warranty_days) && `${pick('sale.warrantyDays')} ${warranty_days}`}
-          </Facts>
+          </DotSeparated>
         </span>
         {tier !== 'retail' && (
           <span className="flex items-center gap-1">

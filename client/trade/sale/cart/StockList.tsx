@@ -41,7 +41,7 @@ export function useStockSearch() {
     setCategory,
     units: units?.filter(({ id }) => !soldOfflineIds.has(id)),
     /** Whether the list matches the typed text. While a search runs, it still shows the previous result. */
-    isSettled: q === text.trim() && !searchQuery.isPlaceholderData,
+    isUpToDate: q === text.trim() && !searchQuery.isPlaceholderData,
     isFetching: searchQuery.isFetching,
     error: searchQuery.error,
     retry: searchQuery.refetch,
@@ -67,7 +67,7 @@ export const StockSearchBox = ({
     placeholder="stock.searchPlaceholder"
     value={search.text}
     onChange={search.setText}
-    onChooseMatch={() => search.isSettled && search.units?.length === 1 && onPick(search.units[0]!)}
+    onChooseMatch={() => search.isUpToDate && search.units?.length === 1 && onPick(search.units[0]!)}
   />
 )
 
@@ -106,7 +106,7 @@ export function StockList({ search, excludedIds = [], selectedIds, onPick, fallb
             {selectedIds && (
               <span className="ps-3">
                 <Checkbox
-                  bare
+                  hidesText
                   text={{ en: `${deviceTitle(unit)} ${unit.imei1}` }}
                   value={selectedIds.includes(unit.id)}
                   onChange={() => onPick(unit)}
@@ -121,7 +121,7 @@ export function StockList({ search, excludedIds = [], selectedIds, onPick, fallb
       </CardList>
       {units.length > visibleCount && (
         <LoadMoreOnScroll
-          more={{ load: () => setVisibleCount(visibleCount + rowsPerPage), isBusy: false, error: null }}
+          nextPage={{ load: () => setVisibleCount(visibleCount + rowsPerPage), isBusy: false, error: null }}
         />
       )}
     </>

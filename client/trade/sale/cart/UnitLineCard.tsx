@@ -27,7 +27,7 @@ import { approvalNotes, useSaleRules } from '../../saleRules.ts'
 import {
   type CartLine,
   type ChangeSaleDraft,
-  changeLines,
+  createLinesChange,
   revisedAskingPrice,
   toAmountFieldText,
 } from '../draft.ts'
@@ -42,13 +42,13 @@ interface LineProps {
 
 interface LossProps {
   /** Whether the user has confirmed selling below cost, with one checkbox for the whole bill. */
-  lossOk: boolean
-  onLossOk: (ok: boolean) => void
+  isLossAccepted: boolean
+  onAcceptLoss: (ok: boolean) => void
 }
 
 const warrantyChoices = warrantyDays.map((days) => ({ value: String(days), text: `accx.w${days}` as const }))
 
-interface Props extends Pick<LineProps, 'line' | 'amountBelowAsking'>, Pick<LossProps, 'lossOk'> {
+interface Props extends Pick<LineProps, 'line' | 'amountBelowAsking'>, Pick<LossProps, 'isLossAccepted'> {
   isAtLoss: boolean
   changeDraft: ChangeSaleDraft
 }
@@ -83,13 +83,13 @@ function ExpandedCard({
   line,
   amountBelowAsking,
   isAtLoss,
-  lossOk,
+  isLossAccepted,
   changeDraft,
   onRemove,
 }: Props & { onRemove: () => void }) {
   const { device } = line
   const rules = useSaleRules()
-  const onChange: LineProps['onChange'] = (changes) => changeDraft(changeLines([line], changes))
+  const onChange: LineProps['onChange'] = (changes) => changeDraft(createLinesChange([line], changes))
   return (
     <LineCard
       onRemove={onRemove}
@@ -134,8 +134,8 @@ function ExpandedCard({
       {isAtLoss && (
         <BelowCostNotice
           cost={device.cost_price!}
-          lossOk={lossOk}
-          onLossOk={(ok) => changeDraft({ lossOk: ok })}
+          isLossAccepted={isLossAccepted}
+          onAcceptLoss={(ok) => changeDraft({ lossOk: ok })}
         />
       )}
       <ChoiceChips
@@ -221,7 +221,7 @@ function AskingPrice({ line, amountBelowAsking, onChange }: LineProps) {
   )
 }
 
-function BelowCostNotice({ cost, lossOk, onLossOk }: LossProps & { cost: number }) {
+function BelowCostNotice({ cost, isLossAccepted, onAcceptLoss }: LossProps & { cost: number }) {
   const mayAcceptLoss = useIsOwnerOrManager()
   return (
     <div data-part="loss">
@@ -233,8 +233,8 @@ function BelowCostNotice({ cost, lossOk, onLossOk }: LossProps & { cost: number 
         {mayAcceptLoss ? (
           <ChoiceChips
             options={[{ value: true, text: 'field.belowCostOk' }]}
-            value={lossOk}
-            onChange={() => onLossOk(!lossOk)}
+            value={isLossAccepted}
+            onChange={() => onAcceptLoss(!isLossAccepted)}
           />
         ) : (
           <Text text="field.belowCostBlocked" tone="inherit" />

@@ -7,7 +7,7 @@ import { createCodeMatcher } from '../../../accessories/record.ts'
 import { isRetryable } from '../../../foundation/connection/entries.ts'
 import { isOnline } from '../../../foundation/connection/online.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
-import { ChipButton, Facts, Notice } from '../../../foundation/kit/index.ts'
+import { ChipButton, DotSeparated, Notice } from '../../../foundation/kit/index.ts'
 import {
   beep,
   canAddCode,
@@ -56,7 +56,7 @@ export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allo
     setPendingCodes((codes) => [...codes, code])
     const result = isOnline()
       ? await cart
-          .waitFor(lookUpSellableGoods(code))
+          .trackLookup(lookUpSellableGoods(code))
           .catch((error) => (isRetryable(error) ? searchCache() : { missed: { code } }))
       : searchCache()
     setPendingCodes((codes) => codes.filter((_, index) => index !== codes.indexOf(code)))
@@ -106,11 +106,11 @@ export const PendingScans = ({ codes }: { codes: string[] }) =>
     </div>
   )
 
-export function MissedScanNote({ missed }: { missed: MissedScan }) {
-  const { code, unit, qty, sale, branch } = missed
+export function MissedScanNote({ missedScan }: { missedScan: MissedScan }) {
+  const { code, unit, qty, sale, branch } = missedScan
   const noteRef = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the note of each new code, because the list may be long
-  useEffect(() => void noteRef.current!.scrollIntoView({ block: 'center' }), [missed])
+  useEffect(() => void noteRef.current!.scrollIntoView({ block: 'center' }), [missedScan])
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
   return (
@@ -131,10 +131,10 @@ export function MissedScanNote({ missed }: { missed: MissedScan }) {
         }
       >
         <p className="break-words">
-          <Facts>
+          <DotSeparated>
             <span className="number">{code}</span>
             {unit?.status && pick(buildTextKey('stock.status.', unit.status))}
-          </Facts>
+          </DotSeparated>
         </p>
         <div className="flex flex-wrap gap-2">
           {unit ? (

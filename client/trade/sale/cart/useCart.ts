@@ -30,7 +30,7 @@ export interface Cart {
   /** True while goods are being looked up. The sale can't be completed until they are on the bill. */
   isLookingUpGoods: boolean
   /** Waits for a lookup. The sale can't be completed until its answer has arrived. */
-  waitFor: <Answer>(answer: Promise<Answer>) => Promise<Answer>
+  trackLookup: <Answer>(answer: Promise<Answer>) => Promise<Answer>
   /** Loads the price limits and the tax of all goods again, and the shop's rules. Typed prices stay. */
   refreshTerms: () => void
 }
@@ -47,7 +47,7 @@ export function useCart(
 ): Cart {
   const { pick } = useUiLanguage()
   const [pendingCount, setPendingCount] = useState(0)
-  const waitFor: Cart['waitFor'] = (answer) => {
+  const trackLookup: Cart['trackLookup'] = (answer) => {
     setPendingCount((count) => count + 1)
     return answer.finally(() => setPendingCount((count) => count - 1))
   }
@@ -57,7 +57,7 @@ export function useCart(
   async function refreshUnit({ id }: Device) {
     if (!isOnline()) return
     const request = apiRequest('GET', `/api/v1/devices/${id}`, undefined, shortTimeout)
-    const device = await waitFor(request).catch(() => undefined)
+    const device = await trackLookup(request).catch(() => undefined)
     if (!device) return
     changeDraft(({ lines }) => ({
       lines: lines.map((line) =>
@@ -73,7 +73,7 @@ export function useCart(
   }
 
   async function refreshItemTerms(id: string) {
-    const latestPrice = await waitFor(findPrice(id, draft.party?.id))
+    const latestPrice = await trackLookup(findPrice(id, draft.party?.id))
     if (!latestPrice) return
     const { min_price, tax_rate, tax_inclusive } = latestPrice
     changeDraft(({ misc }) => ({
@@ -85,10 +85,10 @@ export function useCart(
 
   return {
     isLookingUpGoods: pendingCount > 0 || isLookingUpPrices,
-    waitFor,
+    trackLookup,
 
     refreshTerms() {
-      void waitFor(refreshShopData())
+      void trackLookup(refreshShopData())
       for (const { device } of draft.lines) void refreshUnit(device)
       for (const { accessory_id } of draft.misc) if (accessory_id) void refreshItemTerms(accessory_id)
     },

@@ -10,9 +10,9 @@ import { formatDateTime } from '../../../foundation/format/index.ts'
 import {
   BottomSheet,
   Button,
+  DotSeparated,
   EmptyNote,
   ErrorNote,
-  Facts,
   IconButton,
   LoadState,
   MoneyAmount,
@@ -98,10 +98,10 @@ export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
                 <div className={`font-bold break-words text-ink ${cls('lg')}`}>
                   <bdi>{heldSaleName(heldSale)}</bdi>
                 </div>
-                <Facts>
+                <DotSeparated>
                   <span className="number">{formatDateTime(heldSale.created_at)}</span>
                   {heldSale.created_by_name}
-                </Facts>
+                </DotSeparated>
                 <div>{fillIn(pick('hold.items'), { n: heldSale.items })}</div>
               </div>
               <MoneyAmount value={heldSale.total} tone="ink" />

@@ -27,16 +27,26 @@ const monthChoices = installmentMonths.map(String).map((months) => ({ value: mon
 
 /** Summarises the plan: the amount that is left to pay, the number of months, and the monthly amount. */
 export const describePlan = (
-  { inst }: SaleDraftProps['draft'],
+  { inst: installments }: SaleDraftProps['draft'],
   { unpaid, monthly }: SaleDraftProps['figures'],
   pick: TextLookup,
-) => fillIn(pick('inst.summary'), { rest: formatNumber(unpaid), m: inst.months, x: formatNumber(monthly) })
+) =>
+  fillIn(pick('inst.summary'), {
+    rest: formatNumber(unpaid),
+    m: installments.months,
+    x: formatNumber(monthly),
+  })
 
 export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps) {
   const { pick } = useUiLanguage()
-  const { inst } = draft
-  const changePlan = (changes: Partial<InstallmentDraft>) => changeDraft({ inst: { ...inst, ...changes } })
-  const terms = { months: Number(inst.months), due_day: Number(inst.dueDay), first_due: inst.firstDue }
+  const { inst: installments } = draft
+  const changePlan = (changes: Partial<InstallmentDraft>) =>
+    changeDraft({ inst: { ...installments, ...changes } })
+  const terms = {
+    months: Number(installments.months),
+    due_day: Number(installments.dueDay),
+    first_due: installments.firstDue,
+  }
   return (
     <KhataPanel>
       <CustomerPicker draft={draft} changeDraft={changeDraft} />
@@ -63,7 +73,7 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
           label="inst.months"
           help="sale.inst.months"
           options={monthChoices}
-          value={inst.months}
+          value={installments.months}
           onChange={(months) => changePlan({ months, monthly: '' })}
         />
         <div className="grid grid-cols-[3fr_2fr] gap-2">
@@ -71,7 +81,7 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
             compact
             label="inst.monthly"
             help="sale.inst.monthly"
-            value={inst.monthly}
+            value={installments.monthly}
             // Default: the amount of equal installments.
             fallbackValue={toAmountFieldText(figures.monthly)}
             onFocus={({ target }) => target.select()}
@@ -81,10 +91,10 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
             decimals={0}
             label="inst.dueDay"
             help="sale.inst.dueDay"
-            error={tooLargeError(Number(inst.dueDay), maxDueDay)}
+            error={tooLargeError(Number(installments.dueDay), maxDueDay)}
             // Default: the day of the first due date.
-            value={inst.dueDay}
-            fallbackValue={String(dueDayOfMonth(null, inst.firstDue))}
+            value={installments.dueDay}
+            fallbackValue={String(dueDayOfMonth(null, installments.firstDue))}
             onFocus={({ target }) => target.select()}
             onChange={(dueDay) => changePlan({ dueDay })}
           />
@@ -93,7 +103,7 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
           label="inst.firstDue"
           hint="inst.firstDueHint"
           help="sale.inst.firstDue"
-          value={inst.firstDue}
+          value={installments.firstDue}
           onChange={(firstDue) => changePlan({ firstDue })}
         />
         <div>
@@ -108,14 +118,18 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
           label="inst.gName"
           help="sale.inst.gName"
           maxLength={120}
-          value={inst.gName}
+          value={installments.gName}
           onChange={(gName) => changePlan({ gName })}
         />
-        <PhoneField label="inst.gPhone" value={inst.gPhone} onChange={(gPhone) => changePlan({ gPhone })} />
+        <PhoneField
+          label="inst.gPhone"
+          value={installments.gPhone}
+          onChange={(gPhone) => changePlan({ gPhone })}
+        />
         <CnicField
           label="inst.gCnic"
           help="sale.inst.gCnic"
-          value={inst.gCnic}
+          value={installments.gCnic}
           onChange={(gCnic) => changePlan({ gCnic })}
         />
       </Section>

@@ -24,7 +24,7 @@ import { CustomerPicker, FreeMoneyNotice, KhataPanel, type SaleDraftProps, tooLa
 /** The payment part of the bill: discount, tax, payment method and customer. */
 export function PaymentSection(props: SaleDraftProps) {
   const { draft, figures, changeDraft } = props
-  const { payment, inst } = draft
+  const { payment, inst: installments } = draft
   const approvalNote = approvalNotes[useSaleRules().below_asking]
   const isRemittanceUnlikeTotal =
     payment.method === 'remittance' && figures.paid > 0 && figures.unpaid + figures.advance > 0
@@ -32,7 +32,7 @@ export function PaymentSection(props: SaleDraftProps) {
   const switchInstallments = (on: boolean) =>
     // With installments, the payment method is only for the part that is paid now. This part can't be udhaar.
     changeDraft({
-      inst: { ...inst, on },
+      inst: { ...installments, on },
       ...(on && payment.method === 'udhaar' && { payment: newPaymentDraft() }),
       ...(on && partPaymentFromCash(props)),
     })
@@ -61,7 +61,7 @@ export function PaymentSection(props: SaleDraftProps) {
         <FieldLabel label="counter.howPaid" help="udhaar" />
         <PaymentMethodPicker
           offersRemittance
-          offersUdhaar={!inst.on}
+          offersUdhaar={!installments.on}
           value={payment}
           onChange={(payment) =>
             changeDraft({ payment, ...(payment.method === 'udhaar' && partPaymentFromCash(props)) })
@@ -70,14 +70,14 @@ export function PaymentSection(props: SaleDraftProps) {
       </div>
       {draft.lines.length > 0 && (
         <OnOffField
-          box
+          asCheckbox
           text="inst.sellOn"
           help="sale.inst.on"
-          value={inst.on}
+          value={installments.on}
           onChange={switchInstallments}
         />
       )}
-      {inst.on ? (
+      {installments.on ? (
         <InstallmentPanel {...props} />
       ) : payment.method === 'udhaar' ? (
         <UdhaarPanel {...props} />
@@ -87,7 +87,7 @@ export function PaymentSection(props: SaleDraftProps) {
         <CustomerChoice {...props} />
       )}
       {figures.asksAboutFreeMoney && <FreeMoneyChoice {...props} />}
-      {payment.method === 'cash' && !inst.on && !draft.replaces && figures.total > 0 && (
+      {payment.method === 'cash' && !installments.on && !draft.replaces && figures.total > 0 && (
         <CashGivenField {...props} />
       )}
     </>
@@ -130,7 +130,7 @@ function TaxFields({ draft, figures, changeDraft }: SaleDraftProps) {
           suffix="%"
           error={tooLargeError(figures.rate, maxTaxRate)}
           value={draft.taxRate}
-          fallbackValue={figures.isRateKnown ? String(figures.rate) : undefined}
+          fallbackValue={figures.isTaxRateKnown ? String(figures.rate) : undefined}
           onFocus={({ target }) => target.select()}
           onChange={(taxRate) => changeDraft({ taxRate })}
         />
@@ -150,7 +150,7 @@ function CustomerChoice({ draft, changeDraft }: SaleDraftProps) {
       {/* Above the list of people, so that this checkbox doesn't move when the list opens. */}
       {!draft.party && (
         <OnOffField
-          box
+          asCheckbox
           text="sale.walkInTick"
           hint="sale.walkInHint"
           help="picker.walkIn"
@@ -172,7 +172,7 @@ function FreeMoneyChoice({
   changeDraft,
 }: SaleDraftProps) {
   const paysWithFreeMoney = draft.fromKhata ?? undefined
-  const takeText = (amount: number) => withValues('sale.take', { n: formatNumber(amount) })
+  const amountToTakeText = (amount: number) => withValues('sale.take', { n: formatNumber(amount) })
   return (
     <div
       data-part="held"
@@ -182,8 +182,8 @@ function FreeMoneyChoice({
         label={withValues('sale.fromKhata', { n: formatNumber(freeMoney) })}
         help="sale.fromKhata"
         options={[
-          { value: true, text: takeText(dueAfterFreeMoney) },
-          { value: false, text: takeText(total) },
+          { value: true, text: amountToTakeText(dueAfterFreeMoney) },
+          { value: false, text: amountToTakeText(total) },
         ]}
         value={paysWithFreeMoney}
         onChange={(fromKhata) => changeDraft({ fromKhata })}
@@ -214,7 +214,7 @@ function CashGivenField({ draft, figures, changeDraft }: SaleDraftProps) {
       </div>
       {maxChangeToKhata > 0 && (
         <OnOffField
-          box
+          asCheckbox
           help="sale.toKhata"
           text={withValues('sale.toKhata', { n: formatMoney(maxChangeToKhata), due: formatMoney(oldUdhaar) })}
           value={draft.toKhata}

@@ -63,9 +63,9 @@ export async function readAuditExpenses(
     })),
     previous_by_category: listCategoryAmounts(previousProfit),
     largest: await tx.list(sql`
-      select large.id, category.name as category_name, category.name_ur as category_name_ur, description, day as date, no, ${userNameSql},
+      select largest_expense.id, category.name as category_name, category.name_ur as category_name_ur, description, day as date, no, ${userNameSql},
         (select name from cash_account where shop_id = ${shop} and id = cash_account_id) as account, rupees(amount_paisa) as amount
-      from (select * from expense where ${isLiveInPeriodSql} order by amount_paisa desc, day desc, no limit 10) large
+      from (select * from expense where ${isLiveInPeriodSql} order by amount_paisa desc, day desc, no limit 10) largest_expense
       join expense_category category on category.id = category_id order by amount_paisa desc, day desc, no`),
     by_user: await tx.list(sql`
       select ${userNameSql}, rupees(sum(amount_paisa)) as amount, count(*) as count

@@ -20,20 +20,20 @@ export async function readAuditInternational(
   const rows = await listViaJson<Remittance>(
     tx,
     sql`
-    with sold as (
+    with remittance_sale as (
       select *, ${idOfPaymentSavedWithSaleSql('advance_payment_id')} as advance_id from sale where ${isLiveBillInPeriodSql('sale', shop, period)} and payment->>'method' = 'remittance'
     ),
     abroad (document_type, id, no, party_id, direction, paisa, day, created_at, details) as (
       select 'sale', id, no, party_id, 'in', paid_paisa + coalesce((
         select amount_paisa from payment advance where advance.shop_id = ${shop} and advance.id = advance_id
-      ), 0), day, created_at, payment from sold
+      ), 0), day, created_at, payment from remittance_sale
       union all
       select 'purchase', id, no, party_id, 'out', paid_paisa, day, created_at, payment from purchase
       where ${isLiveBillInPeriodSql('purchase', shop, period)} and payment->>'method' = 'remittance' and ${canManage(asker)}
       union all
       select 'payment', id, no, party_id, direction, amount_paisa, day, created_at, details from payment
       where shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null and method = 'remittance'
-        and id not in (select advance_id from sold where advance_id is not null)
+        and id not in (select advance_id from remittance_sale where advance_id is not null)
     )
     select document_type, id as document_id, no as document_no, direction, day as date, rupees(paisa) as pkr_amount,
       (select name from party where shop_id = ${shop} and id = abroad.party_id) as party_name,

@@ -13,7 +13,7 @@ import {
   type Period,
   readAuditPeriod,
 } from '../../figures/periods.ts'
-import { openPaisaSql, sumBothSides, sumOpenLendingOn, wasEditedSql } from './open-lending.ts'
+import { openLendingPaisaSql, sumOpenLendingOn, sumOwedAndOwing, wasEditedSql } from './open-lending.ts'
 
 export const auditLending = defineRoutes((on) => {
   on.get('/shop-audit/lending', { who: shopStaff }, async (tx, asker, query) => {
@@ -42,23 +42,23 @@ export async function readAuditLending(
 
   const people = await tx.list<RowOf<'people'>>(sql`
     select party_id, ${partyNameSql} as name, ${lentAndBorrowedSql},
-      (select max(day) from payment where ${isLiveLendingSql} and party_id = entry.party_id) as last_date, rupees(${openPaisaSql}) as open,
+      (select max(day) from payment where ${isLiveLendingSql} and party_id = entry.party_id) as last_date, rupees(${openLendingPaisaSql}) as open,
       (select rupees(balance_paisa) from party where shop_id = ${shop} and id = party_id) as khata
     from (select * from ${lendingEntries} where ${isLiveLendingSql} and (open_paisa > 0 or ${dayInPeriodSql(period)})) entry
-    group by party_id having ${openPaisaSql} <> 0 or bool_or(${dayInPeriodSql(period)})
-    order by abs(${openPaisaSql}) desc, last_date desc, name, party_id`)
+    group by party_id having ${openLendingPaisaSql} <> 0 or bool_or(${dayInPeriodSql(period)})
+    order by abs(${openLendingPaisaSql}) desc, last_date desc, name, party_id`)
   const series = await tx.list<RowOf<'series'>>(
     sql`select ${bucketSql(period)} as bucket, ${lentAndBorrowedSql} from payment where ${isLiveLendingInPeriodSql} group by 1`,
   )
   return {
-    ...sumBothSides(people.map(({ open }) => toPaisa(open))),
+    ...sumOwedAndOwing(people.map(({ open }) => toPaisa(open))),
     totals: await tx.one<AuditLending['totals']>(sql`
       select ${lentAndBorrowedSql}, ${sumPaymentsSql('out', period.previous)} as previous_lent, ${sumPaymentsSql('in', period.previous)} as previous_borrowed,
         count(*) filter (where direction = 'out' and ${dayInPeriodSql(period)}) as lent_count,
         count(*) filter (where direction = 'in' and ${dayInPeriodSql(period)}) as borrowed_count,
         (
-          select rupees(coalesce(sum(part.amount_paisa), 0)::bigint)
-          from debt join settlement part on part.shop_id = debt.shop_id and document_id in (debit_id, credit_id)
+          select rupees(coalesce(sum(settled_part.amount_paisa), 0)::bigint)
+          from debt join settlement settled_part on settled_part.shop_id = debt.shop_id and document_id in (debit_id, credit_id)
           where debt.shop_id = ${shop} and document_type = 'lending' and made_by is null
         ) as adjusted_on_bills,
         (select count(*) from payment where ${isLendingSql} and ${dayInPeriodSql(period)} and voided_at is not null and not ${wasEditedSql}) as voided

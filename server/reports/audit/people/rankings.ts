@@ -134,8 +134,8 @@ export async function countParties(
   const countKind = (kind: string, isActive: (group: (typeof activeGroups)[number]) => boolean) => {
     const groupsOfKind = partyGroups.filter(({ kinds }) => kinds.includes(kind))
     return {
-      total: sumOf(groupsOfKind, ({ by_then }) => by_then),
-      new: sumOf(groupsOfKind, ({ added }) => added),
+      total: sumOf(groupsOfKind, ({ count_at_end }) => count_at_end),
+      new: sumOf(groupsOfKind, ({ added_count }) => added_count),
       active: sumOf(activeGroups, (group) =>
         group.kinds.includes(kind) && isActive(group) ? group.people : 0,
       ),

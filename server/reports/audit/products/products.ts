@@ -37,16 +37,16 @@ export async function readProducts(
   tx: Transaction,
   shop: string,
   period: Period,
-  group: ProductGroup,
+  groupBy: ProductGroup,
 ): Promise<Products> {
   const { top_share, low_units } = (await readShopSettings(tx, shop)).audit_prefs
-  const soldGoods = await listSoldGoods(tx, shop, period, group)
+  const soldGoods = await listSoldGoods(tx, shop, period, groupBy)
   const allUnits = sumOf(soldGoods, (row) => row.units)
   const classify = (units: number): ProductClass =>
     units <= low_units ? 'low' : units * 100 >= top_share * allUnits ? 'top' : 'average'
   const rows = soldGoods.map((row) => ({
     ...inRupees(row),
-    model_id: group === 'model' && row.kind === 'device' ? row.key : null,
+    model_id: groupBy === 'model' && row.kind === 'device' ? row.key : null,
     performance: classify(row.units),
     share: sharePct(row.units, allUnits) ?? 0,
     margin_pct: marginPct(row.profit_paisa, row.revenue_paisa - row.profit_paisa),
@@ -83,18 +83,18 @@ const sumColumns = sql`
   coalesce(sum(net_total_paisa - tax_paisa) filter (where return_id is null), 0)::bigint as revenue_paisa,
   coalesce(sum(${lineProfitPaisaSql}) filter (where return_id is null), 0)::bigint as profit_paisa,
   coalesce(sum(qty) filter (where return_id is not null), 0)::bigint as returns,
-  sum(days_in_stock) as days, count(days_in_stock) as held`
+  sum(days_in_stock) as total_days, count(days_in_stock) as timed_units`
 
 const soldLinesSql = (shop: string, period: Period) =>
   sql`line.shop_id = ${shop} and ${dayInPeriodSql(period, 'line.day')} and not is_void`
 
 /**
- * The figures of a row for one part of the period, because a long period is read in parts. `days`: the total time that the sold
- * units were in stock. `held`: the number of these units.
+ * The figures of a row for one part of the period, because a long period is read in parts. `total_days`: the total time that the sold
+ * units were in stock. `timed_units`: the number of these units.
  */
 interface SoldInChunk extends Omit<SoldGoods, 'in_stock' | 'avg_holding_days'> {
-  days: number | null
-  held: number
+  total_days: number | null
+  timed_units: number
   /**
    * The id of an item, for counting its stock. Items with the same name share a row of the report. `null`: a unit or a free-text
    * line.
@@ -110,11 +110,11 @@ async function listSoldGoods(
   tx: Transaction,
   shop: string,
   period: Period,
-  group: ProductGroup,
+  groupBy: ProductGroup,
 ): Promise<SoldGoods[]> {
-  const { groupColumn, label } = groups[group]
+  const { groupColumn, label } = groups[groupBy]
   const devicesSql = (chunk: Period) => sql`
-    select ${groupColumn}::text as key, ${label} as label, 'device' as kind, null::uuid as item_id, units, revenue_paisa, profit_paisa, returns, days, held
+    select ${groupColumn}::text as key, ${label} as label, 'device' as kind, null::uuid as item_id, units, revenue_paisa, profit_paisa, returns, total_days, timed_units
     from (
       select ${groupColumn}, ${sumColumns} from sale_line line join device on device.shop_id = line.shop_id and device.id = line.device_id
       where ${soldLinesSql(shop, chunk)} group by ${groupColumn}
@@ -125,7 +125,7 @@ async function listSoldGoods(
   const soldByChunk = await readInChunks(period, (chunk) =>
     listViaJson<SoldInChunk>(
       tx,
-      group === 'model' ? sql`${devicesSql(chunk)} union all ${otherGoodsSql(chunk)}` : devicesSql(chunk),
+      groupBy === 'model' ? sql`${devicesSql(chunk)} union all ${otherGoodsSql(chunk)}` : devicesSql(chunk),
     ),
   )
 
@@ -135,17 +135,17 @@ async function listSoldGoods(
     const sum = soldByKey.get(chunkRow.key)
     if (!sum) soldByKey.set(chunkRow.key, { ...chunkRow, stockKeys: new Set(stockKey ? [stockKey] : []) })
     else {
-      for (const figure of ['units', 'revenue_paisa', 'profit_paisa', 'returns', 'held'] as const)
+      for (const figure of ['units', 'revenue_paisa', 'profit_paisa', 'returns', 'timed_units'] as const)
         sum[figure] += chunkRow[figure]
-      sum.days = (sum.days ?? 0) + (chunkRow.days ?? 0)
+      sum.total_days = (sum.total_days ?? 0) + (chunkRow.total_days ?? 0)
       if (stockKey) sum.stockKeys.add(stockKey)
     }
   }
   const inStock = await countInStock(tx, shop, groupColumn)
   return [...soldByKey.values()]
-    .map(({ days, held, stockKeys, ...row }) => ({
+    .map(({ total_days, timed_units, stockKeys, ...row }) => ({
       ...row,
-      avg_holding_days: held ? Math.round((days ?? 0) / held) : null,
+      avg_holding_days: timed_units ? Math.round((total_days ?? 0) / timed_units) : null,
       in_stock: sumOf([...stockKeys], (key) => inStock.get(key) ?? 0),
     }))
     .sort((a, b) => b.units - a.units || b.revenue_paisa - a.revenue_paisa || a.label.localeCompare(b.label))
@@ -169,8 +169,8 @@ async function countInStock(tx: Transaction, shop: string, groupColumn: Sql) {
  * Counts for each bucket what was sold (`units`) and bought (`bought_units`). Pieces of items are only included if the report is
  * grouped by model.
  */
-async function listSoldAndBought(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
-  const isIncludedLineSql = group === 'model' ? sql`true` : sql`device_id is not null`
+async function listSoldAndBought(tx: Transaction, shop: string, period: Period, groupBy: ProductGroup) {
+  const isIncludedLineSql = groupBy === 'model' ? sql`true` : sql`device_id is not null`
   const rows = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`
     select ${bucketSql(period)} as bucket, sum(units)::bigint as units, sum(bought)::bigint as bought_units, sum(paisa)::bigint as revenue_paisa
     from (

@@ -19,7 +19,7 @@ export const auditStaff = defineRoutes((on) => {
 export async function readAuditStaff(tx: Transaction, asker: Asker, period: Period): Promise<AuditStaff> {
   const { shop } = asker
   const isLiveInPeriodSql = sql`shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null`
-  const mapByUser = async <Part extends keyof AuditStaffRow>(query: Sql) => {
+  const readFiguresByUser = async <Part extends keyof AuditStaffRow>(query: Sql) => {
     const rows = await tx.list<{ user_id: string }>(query)
     return new Map(
       rows.map(({ user_id, ...figures }) => [user_id, figures as NonNullable<AuditStaffRow[Part]>]),
@@ -27,7 +27,7 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
   }
 
   // A user who only took goods back has no sales, but his returns are listed.
-  const sales = await mapByUser<'sales'>(sql`
+  const sales = await readFiguresByUser<'sales'>(sql`
     select user_id, rupees(coalesce(billed, 0)) as billed, coalesce(bills, 0) as bills, rupees(coalesce(discount, 0)) as discount,
       rupees(coalesce(profit, 0)) as profit, rupees(coalesce(on_credit, 0)) as on_credit, coalesce(returns, 0) as returns
     from (
@@ -37,12 +37,12 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
     ) sold
     full join (select user_id, count(*) as returns from bill_return where ${isLiveInPeriodSql} and kind = 'sale' group by user_id) taken_back
       using (user_id)`)
-  const purchases = await mapByUser<'purchases'>(sql`
+  const purchases = await readFiguresByUser<'purchases'>(sql`
     select user_id, count(*) as bills, rupees(sum(total_paisa)) as total from purchase where ${isLiveInPeriodSql} group by user_id`)
-  const payments = await mapByUser<'payments'>(sql`
+  const payments = await readFiguresByUser<'payments'>(sql`
     select user_id, count(*) filter (where direction = 'in') as in_count, count(*) filter (where direction = 'out') as out_count
     from payment where ${isLiveInPeriodSql} group by user_id`)
-  const expenses = await mapByUser<'expenses'>(sql`
+  const expenses = await readFiguresByUser<'expenses'>(sql`
     select user_id, count(*) as count, rupees(sum(amount_paisa)) as amount from expense where ${isLiveInPeriodSql} group by user_id`)
 
   const isOwner = asker.user.role === 'owner'

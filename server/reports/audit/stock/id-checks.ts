@@ -27,8 +27,8 @@ export async function readIdChecks(
     select verification_status as status, count(*) as units from device where shop_id = ${shop} and ${isOnShelfSql} group by 1`)
   // Count each status separately: the index makes this faster than grouping the units of all years.
   const allTimeCounts = await tx.list<Count>(sql`
-    select asked as status, (select count(*) from device where shop_id = ${shop} and ${isNotRemovedSql} and verification_status = asked) as units
-    from unnest(${checkStatuses}::text[]) asked`)
+    select counted_status as status, (select count(*) from device where shop_id = ${shop} and ${isNotRemovedSql} and verification_status = counted_status) as units
+    from unnest(${checkStatuses}::text[]) counted_status`)
   const savedCheckCounts = await tx.list<{ status: VerificationStatus; saved: number }>(sql`
     select result as status, count(*) as saved from id_check where shop_id = ${shop} and ${dayInPeriodSql(period)} group by 1`)
   const rows = await listViaJson<AuditVerification['rows'][number]>(

@@ -40,9 +40,9 @@ export function listShelf(tx: Transaction, asker: Asker, day: Day) {
       ? sql`device.source_id`
       : sql`(
         select purchase_id from purchase_line where shop_id = ${shop} and device_id = device.id and round = (
-          select max(seq) from device_event began
+          select max(seq) from device_event arrival
           where shop_id = ${shop} and device_id = device.id and seq = round and day <= ${day} and not exists (
-            select from device_event where shop_id = ${shop} and device_id = device.id and undoes_seq = began.seq and day <= ${day}
+            select from device_event where shop_id = ${shop} and device_id = device.id and undoes_seq = arrival.seq and day <= ${day}
           )
         ))`
   return listViaJson<ShelfUnit>(
@@ -50,10 +50,10 @@ export function listShelf(tx: Transaction, asker: Asker, day: Day) {
     sql`
     select device.id as device_id, ${joinedUnitLabelSql} as label, imei1, brand.name as brand,
       device.category, condition, pta_status, verification_status, came_in_on as intake_date,
-      greatest(${day}::date - came_in_on, 0) as days, stood.cost_paisa, stood.asking_paisa,
+      greatest(${day}::date - came_in_on, 0) as days, unit_then.cost_paisa, unit_then.asking_paisa,
       party.id as supplier_id, party.name as supplier
-    from ${shelfOnDaySql(asker, day)} stood
-    join device on device.shop_id = ${shop} and device.id = stood.id
+    from ${shelfOnDaySql(asker, day)} unit_then
+    join device on device.shop_id = ${shop} and device.id = unit_then.id
     ${withNames}
     left join purchase on purchase.shop_id = ${shop} and purchase.id = ${purchaseIdSql} and purchase.kind <> 'trade_in'
     left join party on party.shop_id = ${shop} and party.id = purchase.party_id

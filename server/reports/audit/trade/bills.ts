@@ -50,24 +50,24 @@ const emptySums = {
 }
 const emptyBillTotals = inRupees(emptySums)
 const summedFields = Object.keys(emptySums) as (keyof typeof emptySums)[]
-type BillGroup = typeof emptySums & { part: string; key: string | null; name: string | null }
+type BillGroup = typeof emptySums & { grouping: string; key: string | null; name: string | null }
 
 /** The SQL in which sales and purchases differ. */
 const sqlByKind = {
   sale: {
-    lines: sql`sum(qty) as pieces, sum(${lineProfitPaisaSql}) filter (where return_id is null) as profit`,
+    lineSums: sql`sum(qty) as pieces, sum(${lineProfitPaisaSql}) filter (where return_id is null) as profit`,
     tax: sql`sale.tax_paisa`,
-    numbers: sql`sale.no`,
+    searchedNumbers: sql`sale.no`,
   },
   purchase: {
-    lines: sql`sum(pieces) as pieces, 0 as profit`,
+    lineSums: sql`sum(pieces) as pieces, 0 as profit`,
     tax: sql`0`,
-    numbers: sql`concat_ws(' ', purchase.no, purchase.supplier_invoice_no, purchase.reference)`,
+    searchedNumbers: sql`concat_ws(' ', purchase.no, purchase.supplier_invoice_no, purchase.reference)`,
   },
 }
 
 /**
- * Sums the sales or purchases of a period. `part` tells how the bills are grouped: all together, or by status, date, user or party.
+ * Sums the sales or purchases of a period. `grouping` tells how the bills are grouped: all together, or by status, date, user or party.
  */
 export async function sumTrade(
   tx: Transaction,
@@ -77,16 +77,16 @@ export async function sumTrade(
   filters: TradeFilters,
 ) {
   const groups = await listBillGroups(tx, kind, shop, period, filters)
-  const groupsOfPart = (part: string) => groups.filter((group) => group.part === part)
-  const findGroup = (part: string, key: string | null) =>
-    groups.find((group) => group.part === part && group.key === key) ?? emptyBillTotals
+  const listGroupsBy = (grouping: string) => groups.filter((group) => group.grouping === grouping)
+  const findGroup = (grouping: string, key: string | null) =>
+    groups.find((group) => group.grouping === grouping && group.key === key) ?? emptyBillTotals
   const allBills = findGroup('all', null)
   const previousSum = await tx.one<{ amount: number }>(sql`
     select rupees(coalesce(sum(total_paisa), 0)) as amount
     from ${rawSql(kind)} ${withDebt(kind, period.previous)} where ${matchingBillsSql(kind, shop, period.previous, filters)}`)
   return {
-    all: allBills,
-    paid: {
+    allBills,
+    paymentFigures: {
       change_pct: changePct(allBills.amount, previousSum.amount),
       bills: allBills.bills,
       at_counter: allBills.at_counter,
@@ -99,8 +99,8 @@ export async function sumTrade(
       return { status, count: bills, amount, due }
     }),
     series: listBuckets(period).map((bucket) => ({ ...findGroup('bucket', bucket), bucket })),
-    users: groupsOfPart('user'),
-    parties: groupsOfPart('party'),
+    users: listGroupsBy('user'),
+    parties: listGroupsBy('party'),
   }
 }
 
@@ -118,7 +118,7 @@ async function listBillGroups(
     listChunkGroups(tx, kind, shop, chunk, filters, dateBucketSql),
   )
   for (const row of chunkGroups.flat()) {
-    const groupKey = `${row.part} ${row.key}`
+    const groupKey = `${row.grouping} ${row.key}`
     const group = groups.get(groupKey)
     if (group) for (const field of summedFields) group[field] += row[field]
     else groups.set(groupKey, row)
@@ -135,7 +135,7 @@ async function listBillGroups(
 /** Sorts groups without a name last. */
 const afterAllNames = '\uffff'
 
-/** Sums the bills of some days in five ways, which are called `part`: all together, and by status, date, user and party. */
+/** Sums the bills of some days in five ways, which are called `grouping`: all together, and by status, date, user and party. */
 function listChunkGroups(
   tx: Transaction,
   kind: BillKind,
@@ -149,8 +149,8 @@ function listChunkGroups(
   const hasStatusSql = status ? sql`status = ${status}` : sql`true`
   const isByUserSql = user_id ? sql`user_id = ${user_id}` : sql`true`
   const hasStatusAndUserSql = sql`${hasStatusSql} and ${isByUserSql}`
-  const sumGroupSql = (part: string, keySql: Sql, nameSql: Sql, fromSql: Sql) => sql`
-    select ${part}::text as part, ${keySql}::text as key, ${nameSql}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
+  const sumGroupSql = (grouping: string, keySql: Sql, nameSql: Sql, fromSql: Sql) => sql`
+    select ${grouping}::text as grouping, ${keySql}::text as key, ${nameSql}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
       sum(amount) as amount_paisa, sum(at_counter) as at_counter_paisa, sum(on_credit) as on_credit_paisa,
       sum(due) as due_paisa, sum(discount) as discount_paisa, sum(phones) as phones, sum(pieces) as pieces, sum(tax) as tax_paisa, sum(profit) as profit_paisa,
       sum(returned) as returned_paisa, sum(returns) as returns
@@ -176,7 +176,7 @@ function listChunkGroups(
     tx,
     sql`
     with goods as (
-      select ${billId} as id, count(device_id) as phones, ${sqlByKind[kind].lines}
+      select ${billId} as id, count(device_id) as phones, ${sqlByKind[kind].lineSums}
       from ${bill}_line line where line.shop_id = ${shop} and ${dayInPeriodSql(chunk, 'line.day')} group by 1
     ),
     bill as materialized (
@@ -250,7 +250,7 @@ function billFilterSql(
   if (status) conditions.push(sql`${payStatusSql(kind)} = ${status}`)
   if (user_id) conditions.push(sql`${bill}.user_id = ${user_id}`)
   if (q)
-    conditions.push(sql`(strpos(lower(${sqlByKind[kind].numbers}), ${q.toLowerCase()}) > 0 or ${matchesDocumentNumberSql(sql`${bill}.no`, q)}
+    conditions.push(sql`(strpos(lower(${sqlByKind[kind].searchedNumbers}), ${q.toLowerCase()}) > 0 or ${matchesDocumentNumberSql(sql`${bill}.no`, q)}
       or ${bill}.party_id in (select id from party where shop_id = ${shop} and ${partyMatchesSql(q)}))`)
   return joinSql(conditions, ' and ')
 }

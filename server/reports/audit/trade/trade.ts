@@ -17,14 +17,13 @@ export async function readAuditSales(
   period: AuditPeriod,
   filters: TradeFilters,
 ): Promise<AuditSales> {
-  const {
-    all: allBills,
-    paid: paymentFigures,
-    by_status,
-    series,
-    users,
-    parties,
-  } = await sumTrade(tx, 'sale', shop, period, filters)
+  const { allBills, paymentFigures, by_status, series, users, parties } = await sumTrade(
+    tx,
+    'sale',
+    shop,
+    period,
+    filters,
+  )
   const rows = await listNewestBills(tx, 'sale', shop, period, filters)
   return {
     totals: {
@@ -70,14 +69,13 @@ export async function readAuditPurchases(
   period: AuditPeriod,
   filters: TradeFilters,
 ): Promise<AuditPurchases> {
-  const {
-    all: allBills,
-    paid: paymentFigures,
-    by_status,
-    series,
-    users,
-    parties,
-  } = await sumTrade(tx, 'purchase', shop, period, filters)
+  const { allBills, paymentFigures, by_status, series, users, parties } = await sumTrade(
+    tx,
+    'purchase',
+    shop,
+    period,
+    filters,
+  )
   const rows = await listNewestBills(tx, 'purchase', shop, period, filters)
   return {
     totals: {

@@ -24,8 +24,8 @@ const bandWords: Record<string, BilingualText> = {
   not_due: { en: 'Not yet due', ur: 'ابھی وقت نہیں آیا' },
 }
 
-const toGet: BilingualText = { en: 'People owe us', ur: 'لینے ہیں' }
-const toGive: BilingualText = { en: 'We owe people', ur: 'دینے ہیں' }
+const theyOweWords: BilingualText = { en: 'People owe us', ur: 'لینے ہیں' }
+const weOweWords: BilingualText = { en: 'We owe people', ur: 'دینے ہیں' }
 
 const explanation: BilingualText = {
   en: "A bill with several phones shows the bill's remaining amount on each phone. Len-den and installments are inside the khatas, not on top of them.",
@@ -37,7 +37,10 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, ma
   const { receivable, payable, lending, installments } = udhaar
   const { showsSecrets, tradeLines } = paper
   const hasPhones = tradeLines.devices || udhaar.phones.length > 0
-  const sides = [{ name: toGet, ...receivable }, ...(showsSecrets ? [{ name: toGive, ...payable }] : [])]
+  const sides = [
+    { name: theyOweWords, ...receivable },
+    ...(showsSecrets ? [{ name: weOweWords, ...payable }] : []),
+  ]
   const shownMovements = (Object.keys(movementWords) as UdhaarMovement[]).filter(
     (name) => showsSecrets || !purchaseMovements.includes(name),
   )
@@ -80,9 +83,9 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, ma
       udhaar.receivable_overdue_bands,
       udhaar.payable_overdue_bands,
     ),
-    debtorsTable({ en: 'People who owe us now', ur: 'جن پر ہمارا باقی ہے' }, udhaar.receivable_rows, maxRows),
+    khatasTable({ en: 'People who owe us now', ur: 'جن پر ہمارا باقی ہے' }, udhaar.receivable_rows, maxRows),
     showsSecrets &&
-      debtorsTable({ en: 'People we owe now', ur: 'جنہیں ہم نے دینا ہے' }, udhaar.payable_rows, maxRows),
+      khatasTable({ en: 'People we owe now', ur: 'جنہیں ہم نے دینا ہے' }, udhaar.payable_rows, maxRows),
     hasPhones && phonesTable(udhaar.phones, maxRows),
     ...(installments.open ? installmentBlocks(installments, maxRows) : []),
     notes([explanation]),
@@ -93,18 +96,21 @@ type Bands = AuditUdhaar['receivable_bands']
 
 const bandsTable = (title: BilingualText, toGetBands: Bands, toGiveBands: Bands) =>
   table(
-    toGetBands.map((band, index) => ({ ...band, give: toGiveBands[index]! })),
+    toGetBands.map((band, index) => ({ ...band, payable: toGiveBands[index]! })),
     [
       column('text', 'Days', 'دن', ({ band }) => bandWords[band] ?? { en: band, ur: `\u200e${band}\u200e` }),
       column('count', 'People who owe', 'مقروض لوگ', (row) => row.parties),
-      column('rupees', toGet.en, toGet.ur, (row) => row.amount, { total: 'sum' }),
-      column('count', 'People owed', 'قرض خواہ', (row) => row.give.parties, { secret: true }),
-      column('rupees', toGive.en, toGive.ur, (row) => row.give.amount, { total: 'sum', secret: true }),
+      column('rupees', theyOweWords.en, theyOweWords.ur, (row) => row.amount, { total: 'sum' }),
+      column('count', 'People owed', 'قرض خواہ', (row) => row.payable.parties, { secret: true }),
+      column('rupees', weOweWords.en, weOweWords.ur, (row) => row.payable.amount, {
+        total: 'sum',
+        secret: true,
+      }),
     ],
     { title },
   )
 
-const debtorsTable = ({ en, ur }: BilingualText, rows: AuditUdhaar['receivable_rows'], maxRows: number) =>
+const khatasTable = ({ en, ur }: BilingualText, rows: AuditUdhaar['receivable_rows'], maxRows: number) =>
   table(
     rows.slice(0, maxRows),
     [

@@ -23,20 +23,20 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
   const { shop, day: today } = asker
   const khataSums = await sumKhatasOn(tx, shop, balanceDays(period, today))
   const leftToPay = await listLeftToPay(tx, shop, sql`true`)
-  const toGet = calculateDebtAges(await listOpenKhatas(tx, shop, 'in'), leftToPay, today)
-  const toGive = calculateDebtAges(await listOpenKhatas(tx, shop, 'out'), leftToPay, today)
+  const receivableAges = calculateDebtAges(await listOpenKhatas(tx, shop, 'in'), leftToPay, today)
+  const payableAges = calculateDebtAges(await listOpenKhatas(tx, shop, 'out'), leftToPay, today)
   return {
     receivable: toKhataSide(khataSums, 'receivable'),
     payable: toKhataSide(khataSums, 'payable'),
-    receivable_overdue: toGet.overdue,
+    receivable_overdue: receivableAges.overdue,
     lending: await readOpenLending(tx, shop, period.as_of, today),
     movement: eachInRupees(await readKhataMovements(tx, shop, period)),
-    receivable_overdue_bands: toGet.byLateness,
-    payable_overdue_bands: toGive.byLateness,
-    receivable_bands: toGet.byAge,
-    payable_bands: toGive.byAge,
-    receivable_rows: toGet.rows,
-    payable_rows: toGive.rows,
+    receivable_overdue_bands: receivableAges.byLateness,
+    payable_overdue_bands: payableAges.byLateness,
+    receivable_bands: receivableAges.byAge,
+    payable_bands: payableAges.byAge,
+    receivable_rows: receivableAges.rows,
+    payable_rows: payableAges.rows,
     phones: await listUnpaidPhones(tx, asker, leftToPay),
     installments: await readInstallments(tx, asker),
   } satisfies AuditUdhaar

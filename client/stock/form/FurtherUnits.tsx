@@ -22,7 +22,7 @@ import { type DeviceFormLine, hasLineWithNumber, type LineProps } from './line.t
  * Lets the user add further units with the same details, each with its own IMEI or serial number. `otherLines`: units whose numbers
  * are already used.
  */
-export function useManyPieces(
+export function useFurtherUnits(
   { line, changeLine }: LineProps,
   isOffered: boolean,
   otherLines: DeviceFormLine[],
@@ -36,7 +36,7 @@ export function useManyPieces(
   const isEnteringMany = isOffered && isSwitchedOn
 
   /** Returns why a further unit can't be saved: its number is invalid, or the shop already has this unit. */
-  function findPieceError(number: string): TextKey | undefined {
+  function findUnitError(number: string): TextKey | undefined {
     const { device } = lookups[number] ?? {}
     return (
       findImeiOrSerialError(number, line, otherLines) ??
@@ -74,12 +74,12 @@ export function useManyPieces(
     add: addNumber,
     remove: (number: string) =>
       changeLine({ extra_ids: numbers.filter((existingNumber) => existingNumber !== number) }),
-    findPieceError,
+    findUnitError,
     lookups,
-    areInvalid: isEnteringMany && (nextNumber.trim() !== '' || numbers.some(findPieceError)),
+    areInvalid: isEnteringMany && (nextNumber.trim() !== '' || numbers.some(findUnitError)),
   }
 }
-export type Pieces = ReturnType<typeof useManyPieces>
+export type FurtherUnits = ReturnType<typeof useFurtherUnits>
 
 /** Returns why an IMEI or serial number can't belong to a further unit of this line. */
 function findImeiOrSerialError(
@@ -107,24 +107,30 @@ function useImeiLookups() {
   return { lookups, requestLookup }
 }
 
-export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: Pieces }) {
+export function FurtherUnitsFields({
+  line,
+  furtherUnits,
+}: {
+  line: LineProps['line']
+  furtherUnits: FurtherUnits
+}) {
   const hasImei = takesImei(line)
-  const pieceCount = pieces.numbers.length + 1
-  const total = withCurrency(formatNumber(Number(line.cost) * pieceCount))
+  const unitCount = furtherUnits.numbers.length + 1
+  const total = withCurrency(formatNumber(Number(line.cost) * unitCount))
   return (
     <div className="space-y-3">
       <OnOffField
         text="many.toggle"
         help="many.pieces"
-        value={pieces.isEnteringMany}
-        onChange={pieces.setSwitchedOn}
+        value={furtherUnits.isEnteringMany}
+        onChange={furtherUnits.setSwitchedOn}
       />
-      {pieces.isEnteringMany && (
+      {furtherUnits.isEnteringMany && (
         <div className="space-y-3 rounded-control bg-ground p-3">
           <Text text={line.category === 'phone' ? 'many.hintPhone' : 'many.hint'} size="sm" tone="muted" />
           {/* Show the count above the list, so that it is still visible after fifty scanned boxes. */}
           <div aria-live="polite">
-            <Text text={withValues('many.count', { n: pieceCount, total })} bold />
+            <Text text={withValues('many.count', { n: unitCount, total })} bold />
           </div>
           <TextField
             name="next"
@@ -133,10 +139,10 @@ export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: 
             autoComplete="off"
             inputMode={hasImei ? 'numeric' : 'text'}
             className="number"
-            error={pieces.error}
-            value={pieces.nextNumber}
-            onChange={pieces.changeNextNumber}
-            onKeyDown={onEnter(() => pieces.add(pieces.nextNumber))}
+            error={furtherUnits.error}
+            value={furtherUnits.nextNumber}
+            onChange={furtherUnits.changeNextNumber}
+            onKeyDown={onEnter(() => furtherUnits.add(furtherUnits.nextNumber))}
             right={
               <Button
                 type="button"
@@ -144,29 +150,29 @@ export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: 
                 size="md"
                 text="common.add"
                 className="shrink-0 px-3!"
-                disabled={!pieces.nextNumber.trim()}
-                onClick={() => pieces.add(pieces.nextNumber)}
+                disabled={!furtherUnits.nextNumber.trim()}
+                onClick={() => furtherUnits.add(furtherUnits.nextNumber)}
               />
             }
           />
           <ol className="space-y-1.5 empty:hidden">
-            {pieces.numbers.map((number, index) => {
-              const pieceError = pieces.findPieceError(number)
+            {furtherUnits.numbers.map((number, index) => {
+              const unitError = furtherUnits.findUnitError(number)
               return (
                 <li
                   key={number}
-                  className={`flex items-center gap-2 rounded-control border bg-surface ps-3 ${pieceError ? 'border-payable' : 'border-line'}`}
+                  className={`flex items-center gap-2 rounded-control border bg-surface ps-3 ${unitError ? 'border-payable' : 'border-line'}`}
                 >
                   <span className="number w-5 shrink-0 text-xs text-muted">{index + 2}</span>
                   <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 py-1 *:max-w-full">
                     <span className="number font-semibold break-all">{number}</span>
-                    {pieceError && <Badge tone="bad" text={pieceError} />}
-                    <InBranchBadge lookup={pieces.lookups[number]} />
+                    {unitError && <Badge tone="bad" text={unitError} />}
+                    <InBranchBadge lookup={furtherUnits.lookups[number]} />
                   </span>
                   <IconButton
                     icon={<X size={18} />}
                     label="purchase.remove"
-                    onClick={() => pieces.remove(number)}
+                    onClick={() => furtherUnits.remove(number)}
                   />
                 </li>
               )

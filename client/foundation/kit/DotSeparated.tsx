@@ -21,7 +21,7 @@ const preventNumberBreaks = (fact: ReactNode) =>
       )
 
 /** Joins details in one line, separated by dots. Empty ones are left out, and each keeps its own text direction. */
-export const Facts = ({ children }: { children: ReactNode }) =>
+export const DotSeparated = ({ children }: { children: ReactNode }) =>
   Children.toArray(children)
     .filter(Boolean)
     .map((fact, i) => (

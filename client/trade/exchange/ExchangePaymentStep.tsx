@@ -31,7 +31,7 @@ import {
 } from '../../parties/payments/paymentDraft.ts'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
-import { freeMoneyOf, reloadPartyIfFreeMoneySpent } from '../customer.ts'
+import { findUsableFreeMoney, reloadPartyIfFreeMoneySpent } from '../customer.ts'
 import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
 import { OldPhoneCard } from './PhoneSteps.tsx'
 
@@ -56,7 +56,7 @@ export function calculateExchangeMoney(
   const refund = typedMoney.refund === null ? owedByShop : Math.min(owedByShop, parsePaisa(typedMoney.refund))
   const previousBalance = toPaisa(party.balance)
   const newBalance = previousBalance + difference - paid + refund
-  const freeMoney = toPaisa(freeMoneyOf(party))
+  const freeMoney = toPaisa(findUsableFreeMoney(party))
   return {
     difference: toRupees(difference),
     paid: toRupees(paid),
@@ -66,7 +66,7 @@ export function calculateExchangeMoney(
     freeMoney: toRupees(freeMoney),
     unpaidDifference: toRupees(Math.max(0, difference - freeMoney)),
     /** The part of the difference that the customer's free money pays. */
-    fromFreeMoney: toRupees(Math.min(freeMoney, Math.max(0, difference - paid))),
+    usedFreeMoney: toRupees(Math.min(freeMoney, Math.max(0, difference - paid))),
     /** By how much the customer's debt on his khata grows. What the shop owed him before is subtracted first. */
     debtIncrease: toRupees(
       difference > 0 ? Math.max(0, newBalance) - Math.max(0, previousBalance) : newBalance - previousBalance,
@@ -86,7 +86,7 @@ interface Props {
   onPartyReloaded: (party: Party) => void
 }
 
-export function SettleStep({
+export function ExchangePaymentStep({
   party,
   oldPhone,
   newPhone,
@@ -100,7 +100,7 @@ export function SettleStep({
   const { pick } = useUiLanguage()
   const saveMutation = useShopMutation('POST', () => '/api/v1/exchanges', { entry, hasReceipt: true })
   const previousBalance = party.balance
-  const { difference, paid, refund, balance, freeMoney, unpaidDifference, fromFreeMoney, debtIncrease } =
+  const { difference, paid, refund, balance, freeMoney, unpaidDifference, usedFreeMoney, debtIncrease } =
     calculateExchangeMoney(price, toNumber(oldPhone.cost), party, money)
   const isMoneyPaidNow = paid + refund > 0
   const isPaidAboveDifference = paid > Math.max(0, difference)
@@ -114,7 +114,7 @@ export function SettleStep({
         paid,
         refund,
         ...(isMoneyPaidNow && { payment: paymentDetailsOf(money.payment) }),
-        ...(fromFreeMoney > 0 && { from_khata: fromFreeMoney }),
+        ...(usedFreeMoney > 0 && { from_khata: usedFreeMoney }),
       },
       {
         onSuccess: onSaved,
@@ -156,7 +156,7 @@ export function SettleStep({
       </Column>
       <Column>
         <Figure
-          main
+          isMain
           label={
             difference > 0
               ? 'exchange.customerPays'
@@ -174,7 +174,7 @@ export function SettleStep({
                   n: formatMoney(unpaidDifference),
                 })
               : pick('exchange.allPaid'),
-            pressed: paid === unpaidDifference,
+            isFilterActive: paid === unpaidDifference,
             onClick: () =>
               onMoneyChange({ ...money, paid: paid === unpaidDifference ? '' : String(unpaidDifference) }),
           })}
@@ -230,7 +230,7 @@ export function SettleStep({
           <SaveButton
             mutation={saveMutation}
             text="exchange.confirm"
-            missing={isPaidAboveDifference ? 'common.paid' : isPaymentIncomplete ? 'payment' : undefined}
+            missingField={isPaidAboveDifference ? 'common.paid' : isPaymentIncomplete ? 'payment' : undefined}
           />
         </Form>
       </Column>
