@@ -18,8 +18,8 @@ export interface ShopDay {
   isToday: boolean
   /** Whether a monthly event happens today: on its date, or on the next day on which the shop is open. */
   isDue(dayOfMonth: number): boolean
-  /** True on the day with the number `first`, and again after every `every` open days. */
-  recurs(first: number, every: number): boolean
+  /** True on the day with the number `first`, and again after each `interval` of open days. */
+  recurs(first: number, interval: number): boolean
   /** Plans something for an hour of this day. 14.5 is half past two. */
   planAt(hour: number, action: () => Promise<unknown>): void
 }

@@ -115,7 +115,10 @@ async function planSettlement(tx: Transaction, shop: string, partyId: string) {
   ]
 }
 
-/** `in`: money of the party that pays its bills. `out`: money of the shop that pays the shop's. `both`: the rest. */
+/**
+ * `in`: money that the party has given pays what it owes for goods or work. `out`: money that the shop has given pays what the shop
+ * owes. `both`: what both owe each other pays itself, without such money.
+ */
 function sumSettled(settlements: Settlement[], source: keyof LendingSummary['settle']) {
   const findSource = (settlement: Settlement) => {
     const [money, ...others] = [settlement.paying, settlement.paid].filter((debt) => !isDocument(debt))

@@ -275,7 +275,7 @@ async function prepareUnits(
 
 /**
  * Refuses units that this shop has sent to a branch which still has them. They come back by a transfer: if they were bought, they
- * would be in both stocks, and paid twice. If an edited purchase already had such a unit, its other lines must stay editable.
+ * would be in both stocks, and paid twice. A unit that the edited purchase already had is accepted, so that the purchase's other lines can be edited.
  */
 async function refuseUnitsInBranch(
   tx: Transaction,
@@ -342,7 +342,7 @@ async function createUnitRecords(tx: Transaction, asker: Asker, arrivedAt: Date,
     from added`)
 }
 
-/** The round of a unit that an edit of its purchase has ended. The new round continues it. */
+/** A unit's round that ended because its purchase was edited. The new round continues it. */
 interface RoundBeforeEdit {
   device_id: string
   round: number

@@ -277,13 +277,13 @@ export async function undoUnitMoves(
       },
     })),
   )
-  // When a document is edited, its new version may take the same units out again. The caller then calls `refuseBoughtByBranch`
+  // When a document is edited, its new version may take the same units out again. The caller then calls `refuseUnitsBoughtByBranch`
   // after saving the new version.
-  if (reversal.kind === 'void') await refuseBoughtByBranch(tx, asker, movedUnits)
+  if (reversal.kind === 'void') await refuseUnitsBoughtByBranch(tx, asker, movedUnits)
 }
 
 /** Refuses to put units back into this shop's stock if another branch has received them in the meantime. */
-export async function refuseBoughtByBranch(tx: Transaction, asker: Asker, movedUnits: MovedUnit[]) {
+export async function refuseUnitsBoughtByBranch(tx: Transaction, asker: Asker, movedUnits: MovedUnit[]) {
   const unitsAway = movedUnits.filter(({ unit }) => !isOwnedByShop(unit.status))
   if (!unitsAway.length) return
   const unitsBackInStock = await listUnits(

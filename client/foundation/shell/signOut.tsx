@@ -6,7 +6,7 @@ import { BottomSheet, Button, Text } from '../kit/index.ts'
 import { withValues } from '../text/translator.ts'
 
 /**
- * Signs out. Asks first if phones of old stock would be lost, or if nobody could sign in again because there is no internet. Put
+ * Signs out. Asks first if entries of old stock that aren't saved yet would be lost, or if nobody could sign in again because there is no internet. Put
  * the returned `confirmation` into the page.
  */
 export function useSignOut() {

@@ -203,7 +203,7 @@ function usePreview(pattern: PriceCodePattern | null, typedPrice: number): Previ
   const [attempt, setAttempt] = useState(0)
   const amounts = [285_000, 45_000, 12_500, 950, ...(typedPrice > 0 && typedPrice < 1e10 ? [typedPrice] : [])]
   const requestJson = pattern && JSON.stringify({ pattern, amounts })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a further attempt asks the same again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed `attempt` sends the same request again
   useEffect(() => {
     if (!requestJson) return setState({})
     let isLatest = true

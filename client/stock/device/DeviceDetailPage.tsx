@@ -102,7 +102,7 @@ function DevicePage({ unit }: { unit: Device }) {
             unit={unit}
             actions={otherActions}
             canSeeCost={mayManage}
-            onPta={takesImei(unit) ? () => setSheet('pta') : undefined}
+            onOpenPta={takesImei(unit) ? () => setSheet('pta') : undefined}
             besideTable={
               <StickerPreview
                 deviceId={unit.id}

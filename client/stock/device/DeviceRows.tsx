@@ -117,7 +117,7 @@ export function IdentityRows({ unit, actions }: Props) {
   )
 }
 
-export function DetailRows({ unit, actions, onPta }: Props & { onPta: (() => void) | undefined }) {
+export function DetailRows({ unit, actions, onOpenPta }: Props & { onOpenPta: (() => void) | undefined }) {
   const { pick } = useUiLanguage()
   const editAction = findActionWithLabel(actions, 'edit', 'dview.edit')
   const warranty =
@@ -138,7 +138,7 @@ export function DetailRows({ unit, actions, onPta }: Props & { onPta: (() => voi
         help="device.colour"
       />
       <ConditionRows unit={unit} actions={actions} editAction={editAction} />
-      {takesImei(unit) && <NetworkRows unit={unit} editAction={editAction} onPta={onPta} />}
+      {takesImei(unit) && <NetworkRows unit={unit} editAction={editAction} onOpenPta={onOpenPta} />}
       <CheckRows unit={unit} actions={actions} />
       <Row
         icon={ShieldCheck}
@@ -223,7 +223,11 @@ function ConditionRows({ unit, actions, editAction }: Props & EditableProps) {
   )
 }
 
-function NetworkRows({ unit, editAction, onPta }: EditableProps & { onPta: (() => void) | undefined }) {
+function NetworkRows({
+  unit,
+  editAction,
+  onOpenPta,
+}: EditableProps & { onOpenPta: (() => void) | undefined }) {
   const { pick } = useUiLanguage()
   return (
     <>
@@ -231,7 +235,7 @@ function NetworkRows({ unit, editAction, onPta }: EditableProps & { onPta: (() =
         icon={BadgeCheck}
         label="stock.ptaShort"
         value={pick(`stock.pta.${unit.pta_status}`)}
-        action={onPta && isImei(unit.imei1) ? { label: 'dview.ptaCheck', run: onPta } : editAction}
+        action={onOpenPta && isImei(unit.imei1) ? { label: 'dview.ptaCheck', run: onOpenPta } : editAction}
         help="device.pta"
       />
       {Boolean(unit.sim_time_months) && (

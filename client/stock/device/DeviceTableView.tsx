@@ -24,7 +24,7 @@ interface Props {
   actions: DeviceAction[]
   canSeeCost: boolean
   /** Opens the PTA check. Absent for units without an IMEI. */
-  onPta?: (() => void) | undefined
+  onOpenPta?: (() => void) | undefined
   /** Shown beside the table on a desk, and below it on a phone. */
   besideTable?: ReactNode
   /** Shown below the actions. */
@@ -32,7 +32,7 @@ interface Props {
 }
 
 /** Shows everything about a unit as a table. Each row has the button that changes its value. */
-export function DeviceTableView({ unit, actions, canSeeCost, onPta, besideTable, belowActions }: Props) {
+export function DeviceTableView({ unit, actions, canSeeCost, onOpenPta, besideTable, belowActions }: Props) {
   const { pick } = useUiLanguage()
   const visibleActionKeys = [...secondaryActionKeys, ...listActionKeysInRows(unit)]
   const rowsProps = { unit, actions }
@@ -47,7 +47,7 @@ export function DeviceTableView({ unit, actions, canSeeCost, onPta, besideTable,
             className="divide-y divide-line border-t border-line"
           >
             <IdentityRows {...rowsProps} />
-            <DetailRows {...rowsProps} onPta={onPta} />
+            <DetailRows {...rowsProps} onOpenPta={onOpenPta} />
             <MoneyRows {...rowsProps} canSeeCost={canSeeCost} />
             <PeopleRows {...rowsProps} />
             <BoxRows unit={unit} />

@@ -73,11 +73,11 @@ const needsOwnSheet = ({ is }: Block | Section) => is === 'table' || is === 'sec
  * list.
  */
 export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promise<string> {
-  const [firstTable, otherPartWithSheet] = parts.filter(needsOwnSheet)
-  const isList = firstTable?.is === 'table' && !otherPartWithSheet
+  const [firstPartWithSheet, otherPartWithSheet] = parts.filter(needsOwnSheet)
+  const isList = firstPartWithSheet?.is === 'table' && !otherPartWithSheet
   const rows = stackParts(
     paper,
-    isList ? [firstTable, ...parts.filter((part) => part !== firstTable)] : parts,
+    isList ? [firstPartWithSheet, ...parts.filter((part) => part !== firstPartWithSheet)] : parts,
   )
   const formatCell = (value: Row['values'][number]) => {
     if (typeof value === 'number') return String(value)
@@ -90,7 +90,7 @@ export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promi
   let isFirstRow = true
   for await (const { values } of inTimeSlices(rows)) {
     // Skip the list's title, which isn't a column name.
-    if (!(isFirstRow && isList && firstTable.title)) text += `${values.map(formatCell).join(',')}\r\n`
+    if (!(isFirstRow && isList && firstPartWithSheet.title)) text += `${values.map(formatCell).join(',')}\r\n`
     isFirstRow = false
   }
   return text

@@ -10,7 +10,7 @@ import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { listBoxItemHandovers, undoBoxItemHandovers } from '../../stock/box-items.ts'
-import { applyUnitEvents, listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
+import { applyUnitEvents, listMovedUnits, refuseUnitsBoughtByBranch } from '../../stock/moves.ts'
 import { formatUnitName, readUnits } from '../../stock/units.ts'
 import { paidPaisaSql, withDebt } from '../bill-sql.ts'
 import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
@@ -180,7 +180,7 @@ async function returnGoodsToStock(
       data: { reason: request.reason ?? undefined },
     })),
   )
-  await refuseBoughtByBranch(tx, asker, soldUnits)
+  await refuseUnitsBoughtByBranch(tx, asker, soldUnits)
   const boxItems = await listBoxItemHandovers(tx, asker.shop, unitIds)
   await undoBoxItemHandovers(tx, asker.shop, unitIds)
   const itemMoves = await moveItems(

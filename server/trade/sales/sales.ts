@@ -17,7 +17,7 @@ import { checkStateToken } from '../../core/state-tokens.ts'
 import { readLeftToPay } from '../../money/left-to-pay.ts'
 import { phoneOrCitySql } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
-import { listMovedUnits, refuseBoughtByBranch } from '../../stock/moves.ts'
+import { listMovedUnits, refuseUnitsBoughtByBranch } from '../../stock/moves.ts'
 import { checkOwnerPin } from '../../stock/price-rules.ts'
 import {
   billStateTokenSql,
@@ -106,7 +106,7 @@ async function replaceSale(
     replacedBill,
     loanedUnitId: loan?.device_id,
   })
-  await refuseBoughtByBranch(tx, asker, soldUnits)
+  await refuseUnitsBoughtByBranch(tx, asker, soldUnits)
   if (loan)
     await endLoan(tx, asker, await readOpenLoan(tx, asker, loan.id), { status: 'sold', invoice: sale.id })
   return readSavedSale(tx, asker.shop, sale.id)

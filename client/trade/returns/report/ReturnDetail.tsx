@@ -163,7 +163,7 @@ function ReturnedItem({ item, showsCost }: { item: ReturnRecord['items'][number]
 
 function ReturnMoney({ record, showsCost }: Omit<Props, 'onSaved'>) {
   const { pick } = useUiLanguage()
-  const { kind, refund, refund_account: accountName } = record
+  const { kind, refund, refund_account: accountName, net: profitEffect } = record
   return (
     <div className="card px-4 py-2">
       <KeyValueRow k={returnTexts[kind].amount} v={formatReportMoney(record.amount)} />
@@ -181,7 +181,7 @@ function ReturnMoney({ record, showsCost }: Omit<Props, 'onSaved'>) {
         <KeyValueRow k="ret.t.undone" v={formatReportMoney(record.profit_undone)} />
       )}
       {showsCost && (
-        <KeyValueRow k="ret.t.net" help="ret.net" v={<MoneyAmount signed value={record.net} />} />
+        <KeyValueRow k="ret.t.net" help="ret.net" v={<MoneyAmount signed value={profitEffect} />} />
       )}
     </div>
   )
