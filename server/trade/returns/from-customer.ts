@@ -12,13 +12,12 @@ import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { listBoxItemHandovers, undoBoxItemHandovers } from '../../stock/box-items.ts'
 import { applyUnitEvents, listMovedUnits, refuseUnitsBoughtByBranch } from '../../stock/moves.ts'
 import { formatUnitName, readUnits } from '../../stock/units.ts'
-import { paidPaisaSql, withDebt } from '../bill-sql.ts'
+import { duePaisaSql, paidPaisaSql, withDebt } from '../bill-sql.ts'
 import { formatRupees, type LiveBill, readLiveBill } from '../bills.ts'
 import { goodsEntryLines, saleReturnEntryLines } from '../entries.ts'
 import {
   chooseRefundAccount,
   type ReplacedReturn,
-  readDueBeforeReturn,
   readReturnableLines,
   refuseIfBlocked,
   saveReturn,
@@ -214,15 +213,15 @@ async function checkRefund(
   request: SaleReturnRequest,
   replacedReturn: ReplacedReturn | undefined,
 ) {
-  const due = (await readDueBeforeReturn(tx, shop, 'sale', bill.id, replacedReturn)) ?? 0
-  const { refundable } = await tx.one<{ refundable: Paisa }>(sql`
-    select (${paidPaisaSql('sale')} - (
+  const { due, refundable } = await tx.one<{ due: Paisa; refundable: Paisa }>(sql`
+    select ${duePaisaSql} as due, (${paidPaisaSql('sale')} - (
       select coalesce(sum(refund_paisa), 0) from bill_return back
       where back.shop_id = sale.shop_id and sale_id = sale.id and back.voided_at is null
     ))::bigint as refundable
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${bill.id}`)
   const { settlement, refund_amount, kept_amount } = request
-  const paidPartOfValue = refund_amount == null && kept_amount == null ? Math.max(0, value - due) : 0
+  const dueBefore = replacedReturn?.bill_id === bill.id ? replacedReturn.due_without_paisa : due
+  const paidPartOfValue = refund_amount == null && kept_amount == null ? Math.max(0, value - dueBefore) : 0
   const refund = toPaisa(refund_amount ?? 0) + (settlement === 'refund' ? paidPartOfValue : 0)
   const cutAmount = toPaisa(kept_amount ?? 0) + (settlement === 'income' ? paidPartOfValue : 0)
   if (refund + cutAmount > value) throw new Refusal('return_above_value', { value: formatRupees(value) })

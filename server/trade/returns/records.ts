@@ -6,7 +6,8 @@ import {
   sql,
   type Transaction,
 } from '../../core/database/database.ts'
-import { isUnreturnedLineSql, paidLaterPaisaSql } from '../bill-sql.ts'
+import { isUnreturnedLineSql } from '../bill-sql.ts'
+import { dueWithoutReturnSql } from './rows.ts'
 
 /** If the customer buys another phone within this many days after a return, reports say that he took it instead. */
 const daysToTakeAnother = 7
@@ -35,11 +36,7 @@ export const listReturnRecords = (tx: Transaction, shop: string, filter: Sql) =>
     sql`
     select back.id, back.kind, case when back.voided_at is null then 'posted' else 'voided' end as status, back.no, back.day as date,
       back.day - bill.day as days_after, bill.id as bill_id, bill.id as document_id, bill.no as bill_no, bill.day as bill_date,
-      rupees(coalesce((
-        -- What would be due on the bill without this return.
-        select greatest(amount_paisa - ${paidLaterPaisaSql} + case when back.voided_at is null then back.to_khata_paisa else 0 end, 0)
-        from debt where shop_id = back.shop_id and document_id = bill.id
-      ), 0)) as due_without,
+      rupees(${dueWithoutReturnSql}) as due_without,
       back.party_id, party.name as party_name, party.phone as party_phone,
       (select name from app_user where id = back.user_id) as by, back.user_id as by_id,
       back.reason_code, back.reason, back.item_condition, goods.lines, goods.items, goods.in_warranty,

@@ -10,11 +10,11 @@ import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { describeEdit } from '../../core/security-events.ts'
 import { checkNotVoided } from '../../core/state-tokens.ts'
-import { changeDebt } from '../../money/debts.ts'
+import { changeDebt, findDebt } from '../../money/debts.ts'
 import type { BoxItemHandover } from '../../stock/box-items.ts'
 import { type BillKind, billKinds } from '../bill-kinds.ts'
 import { correctPartyMessage } from '../bill-messages.ts'
-import { paidLaterPaisaSql, withDebt } from '../bill-sql.ts'
+import { paidLaterPaisaSql } from '../bill-sql.ts'
 import type { LiveBill } from '../bills.ts'
 import { updateReturnTotals } from './sums.ts'
 
@@ -126,13 +126,15 @@ export async function saveReturn(
   const { id, no, kind, refund_paisa, cut_paisa } = newReturn
   const amount_paisa = sumOf(lines, ({ line }) => line.amount_paisa)
   const to_khata_paisa = amount_paisa - refund_paisa - cut_paisa
-  const due = await readDueBeforeReturn(tx, shop, kind, bill.id, replacedReturn)
+  const debt = await findDebt(tx, shop, bill.id)
+  const oldVersion = replacedReturn?.bill_id === bill.id ? replacedReturn : undefined
+  const due = oldVersion?.due_without_paisa ?? debt?.due_paisa ?? 0
   const row = {
     ...newReturn,
     [`${kind}_id`]: bill.id,
     amount_paisa,
     to_khata_paisa,
-    cancelled_debt_paisa: Math.min(to_khata_paisa, due ?? 0),
+    cancelled_debt_paisa: Math.min(to_khata_paisa, due),
     tax_paisa: sumOf(lines, ({ line }) => line.tax_paisa),
     cost_paisa: sumOf(lines, (line) => line.cost_paisa),
     ...authorColumns(asker, replacedReturn),
@@ -155,9 +157,9 @@ export async function saveReturn(
     )
     insert into bill_return_line select * from jsonb_populate_recordset(null::bill_return_line, ${JSON.stringify(rows)}::jsonb)`)
   await updateReturnTotals(tx, shop, kind, bill.id)
-  if (due !== null)
+  if (debt)
     await changeDebt(tx, asker, bill.id, {
-      difference_paisa: replacedCreditPaisa(bill.id, replacedReturn) - to_khata_paisa,
+      difference_paisa: (oldVersion?.to_khata_paisa ?? 0) - to_khata_paisa,
     })
   await correctPartyMessage(tx, shop, kind, bill.id)
   await logActivity(tx, asker, {
@@ -177,27 +179,11 @@ export async function saveReturn(
   return { id, no, refund_amount: toRupees(refund_paisa), kept_amount: toRupees(cut_paisa) }
 }
 
-/**
- * What is owed on a bill before a return is saved, as if the return that it replaces had never been made. `null`: the bill has no
- * khata.
- */
-export async function readDueBeforeReturn(
-  tx: Transaction,
-  shop: string,
-  kind: BillKind,
-  billId: string,
-  replacedReturn: LiveReturn | undefined,
-): Promise<Paisa | null> {
-  const { due } = await tx.one<{ due: Paisa | null }>(sql`
-    select case when debt.amount_paisa is not null then
-      greatest(0, debt.amount_paisa + ${replacedCreditPaisa(billId, replacedReturn)}::bigint - ${paidLaterPaisaSql}) end as due
-    from ${rawSql(kind)} ${withDebt(kind)} where ${rawSql(kind)}.shop_id = ${shop} and id = ${billId}`)
-  return due
-}
-
-/** What the old version of an edited return had credited to the khata. The bill's debt still contains it. */
-const replacedCreditPaisa = (billId: string, replacedReturn: LiveReturn | undefined): Paisa =>
-  replacedReturn?.bill_id === billId ? replacedReturn.to_khata_paisa : 0
+/** For a row `back` of `bill_return`: what would be due on its bill without this return. */
+export const dueWithoutReturnSql = sql`coalesce((
+  select greatest(0, amount_paisa - ${paidLaterPaisaSql} + case when back.voided_at is null then back.to_khata_paisa else 0 end)
+  from debt where shop_id = back.shop_id and document_id = coalesce(back.sale_id, back.purchase_id)
+), 0)`
 
 export interface LiveReturn {
   id: string
@@ -209,10 +195,11 @@ export interface LiveReturn {
   amount_paisa: Paisa
   refund_paisa: Paisa
   to_khata_paisa: Paisa
+  due_without_paisa: Paisa
   user_id: string
 }
 
-/** A return that was reversed to be replaced by a new one. */
+/** A return that was reversed to be replaced by a new one. If both are of the same bill, its debt still contains the old one. */
 export type ReplacedReturn = LiveReturn & { reversalResult: ReversalResult; edit_reason: string }
 
 const describeMoney = ({
@@ -234,7 +221,8 @@ export const describeReturn = ({ kind, party_name, no, bill_id }: LiveReturn) =>
 
 export async function readLiveReturn(tx: Transaction, shop: string, id: string): Promise<LiveReturn> {
   const row = await tx.read<LiveReturn & { is_void: boolean; successor: string | null }>(sql`
-    select id, no, kind, coalesce(sale_id, purchase_id) as bill_id, at, amount_paisa, refund_paisa, to_khata_paisa, user_id,
+    select id, no, kind, coalesce(sale_id, purchase_id) as bill_id, at, amount_paisa, refund_paisa, to_khata_paisa,
+      ${dueWithoutReturnSql} as due_without_paisa, user_id,
       voided_at is not null as is_void,
       (select name from party where shop_id = back.shop_id and id = back.party_id) as party_name,
       (select max(no) from bill_return where shop_id = back.shop_id and replaces_id = back.id) as successor
