@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Payment } from '../../../contract/ledger/payments.ts'
 import type { StatementEntry } from '../../../contract/parties.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
@@ -492,7 +493,8 @@ test('the owner reads of a bill that moves to another khata, also where free mon
   ])
 })
 
-test('a bill for which too much money came from abroad can be edited, and the customer keeps what is above it', async () => {
+/** 7,500 come from abroad for a bill of 6,000. `edit` returns the balances of Ali, of Sana and of the account for such money. */
+async function sellForMoneyFromAbroad() {
   const { id: shop, owner } = await startShop()
   const [ali, sana] = [await addParty(owner, 'Ali'), await addParty(owner, 'Sana')]
   const payment = {
@@ -511,14 +513,35 @@ test('a bill for which too much money came from abroad can be edited, and the cu
     ).id
     const accounts: { kind: string; balance: number }[] = (await owner.get('/ledger/accounts')).body
     const received = accounts.find(({ kind }) => kind === 'remittance')!.balance
+    await checkBooks(shop)
     return [await balanceOf(owner, ali), await balanceOf(owner, sana), received]
   }
-  expect((await owner.get(`/delete-check/sale/${id}?to_edit=true`)).body.ok).toBe(true)
+  const checkBlockers = async (query = '') => (await owner.get(`/delete-check/sale/${id}${query}`)).body
+  const advance: Payment = (await owner.get('/payments')).body[0]
+  return { owner, sana, payment, advance, edit, checkBlockers }
+}
+
+test('a bill for which too much money came from abroad can be edited, and the customer keeps what is above it', async () => {
+  const { owner, sana, edit, checkBlockers } = await sellForMoneyFromAbroad()
+  expect((await checkBlockers('?to_edit=true')).ok).toBe(true)
   expect(await edit({})).toEqual([-1_500, 0, 7_500])
   expect((await owner.get('/payments')).body).toHaveLength(1)
   expect(await edit({ misc: thing(6_500), total: 6_500, paid: 6_500 })).toEqual([-1_000, 0, 7_500])
   expect(await edit({ party_id: sana.id })).toEqual([0, -1_000, 7_500])
   expect(await edit({ payment: null })).toEqual([0, 0, 0])
-  expect((await owner.get(`/delete-check/sale/${id}`)).body.ok).toBe(true)
-  await checkBooks(shop)
+  expect((await checkBlockers()).ok).toBe(true)
+})
+
+test('money that never came from abroad doesn’t return to the books when its bill is edited', async () => {
+  const corrected = await sellForMoneyFromAbroad()
+  const correction = { amount: 1_000, notes: null, reason: 'Only 7,000 came' }
+  await expectOk(corrected.owner.put(`/payments/${corrected.advance.id}`, correction))
+  expect(await corrected.edit({ party_id: corrected.sana.id })).toEqual([0, -1_000, 7_000])
+  expect(await corrected.edit({ misc: thing(6_400), total: 6_400, paid: 6_400 })).toEqual([0, -600, 7_000])
+  expect(await corrected.edit({ payment: { ...corrected.payment, rate: 70 } })).toEqual([0, -600, 7_000])
+
+  const deleted = await sellForMoneyFromAbroad()
+  await expectOk(deleted.owner.post(`/payments/${deleted.advance.id}/void`, { reason: 'Only 6,000 came' }))
+  expect(await deleted.edit({ party_id: deleted.sana.id })).toEqual([0, 0, 6_000])
+  expect(await deleted.edit({ misc: thing(5_500), total: 5_500, paid: 5_500 })).toEqual([0, -500, 6_000])
 })

@@ -103,8 +103,8 @@ const bookPaymentAboveBill = async (
     : null
 
 /**
- * Saves the money from abroad that exceeds the bill as a payment, and returns its id. An edit changes that payment only if another
- * amount exceeds the bill now, or if the bill has another customer. Otherwise a user may have corrected or deleted it since.
+ * Saves the money from abroad that exceeds the bill as a payment, and returns its id. If a user has corrected or deleted that payment
+ * since, an edit of the bill changes it only by the difference, unless the bill now says that another amount was sent.
  */
 async function saveAdvance(
   tx: Transaction,
@@ -113,29 +113,28 @@ async function saveAdvance(
   no: string,
   replacedBill: BillOptions['replacedBill'],
 ): Promise<string | null> {
-  if (replacedBill) {
-    const previous = await tx.one<{
-      advance_payment_id: string | null
-      id: string | null
-      reason: string
-    }>(sql`
-      select advance_payment_id, ${idOfPaymentSavedWithSaleSql('advance_payment_id')} as id, void_reason as reason
-      from sale where shop_id = ${asker.shop} and id = ${replacedBill.id}`)
+  const notes = `Above ${no}`
+  const previousPayment =
+    replacedBill &&
+    (await tx.find<{ id: string; amount_paisa: Paisa; reason: string }>(sql`
+      select payment.id, amount_paisa, sale.void_reason as reason
+      from sale join payment on payment.shop_id = sale.shop_id and payment.id = ${idOfPaymentSavedWithSaleSql('advance_payment_id')}
+      where sale.shop_id = ${asker.shop} and sale.id = ${replacedBill.id}`))
+  const isSameAmountSent = excessFromAbroad(replacedBill?.payment, 0) === excessFromAbroad(request.payment, 0)
+  const previousAdvance = excessFromAbroad(replacedBill?.payment, replacedBill?.paid_paisa ?? 0)
+  const amount = isSameAmountSent
+    ? Math.max(0, (previousPayment?.amount_paisa ?? 0) + advance - previousAdvance)
+    : advance
+  if (previousPayment) {
+    const { id, reason } = previousPayment
     const isSameCustomer = replacedBill.party_id === party
-    if (isSameCustomer && advance === excessFromAbroad(replacedBill.payment, replacedBill.paid_paisa))
-      return previous.advance_payment_id
-    const { id, reason } = previous
-    if (id && isSameCustomer && advance)
-      return (
-        await correctPayment(tx, asker, { id, amount: toRupees(advance), notes: `Above ${no}`, reason })
-      ).id
-    if (id) await voidPayment(tx, asker, { id, reason })
+    if (isSameCustomer && amount === previousPayment.amount_paisa) return id
+    if (isSameCustomer && amount)
+      return (await correctPayment(tx, asker, { id, amount: toRupees(amount), notes, reason })).id
+    await voidPayment(tx, asker, { id, reason })
   }
-  return bookPaymentAboveBill(tx, asker, party, advance, {
-    notes: `Above ${no}`,
-    details: request.payment ?? null,
-    chosenDebts: [],
-  })
+  const details = request.payment ?? null
+  return bookPaymentAboveBill(tx, asker, party, amount, { notes, details, chosenDebts: [] })
 }
 
 /** An edited bill keeps the cash that the customer gave, as long as he has paid the same amount in cash. */
