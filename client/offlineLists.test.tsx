@@ -7,7 +7,7 @@ import { PartyPicker } from './parties/PartyPicker.tsx'
 import { DeviceForm } from './stock/form/DeviceForm.tsx'
 import { blankDeviceLine } from './stock/form/line.ts'
 import { openScreen } from './testing/screen.tsx'
-import { mockServer, signIn } from './testing/server.ts'
+import { mockServer, refusal, signIn } from './testing/server.ts'
 import { SaleWizard } from './trade/sale/SaleWizard.tsx'
 
 const heldKeys = () =>
@@ -46,4 +46,20 @@ test('what the forms of the counter ask for has been read at the same addresses'
   const names = ahead.map(nameOf)
   expect(heldKeys().filter((key) => names.includes(nameOf(key)) && !ahead.includes(key))).toEqual([])
   expect(new Set(names)).toEqual(new Set(offlineListPaths))
+})
+
+test('a page that stayed open during an update doesn’t ask for the refused lists every half minute', async () => {
+  const requests = mockServer({}, () => refusal(409, 'older_screen'))
+  signIn({ role: 'salesman' })
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(false)
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const leaving = new AbortController()
+  void keepOfflineListsFresh(leaving.signal)
+  await vi.advanceTimersByTimeAsync(20_000)
+  const firstRequestCount = requests.length
+  expect(firstRequestCount).toBeGreaterThan(0)
+  await vi.advanceTimersByTimeAsync(60_000)
+  leaving.abort()
+  vi.useRealTimers()
+  expect(requests).toHaveLength(firstRequestCount)
 })

@@ -197,7 +197,8 @@ function startWrite(
       return savedRecord
     } catch (error) {
       const isSeen = isFormOpen()
-      const isUndecided = isRetryable(error)
+      // This page can't send the entry again if the server has another release, but the next page can.
+      const isUndecided = isRetryable(error) || isFromOtherRelease(error)
       // If the form is closed, the user can't send the entry again. So the outbox does it.
       if (outboxItem && isUndecided && (!isSeen || isUnreachable(error)))
         return waitInOutbox(isSeen ? { ...outboxItem, contentHash: undefined } : outboxItem)
@@ -252,13 +253,13 @@ export const postEntry = <Path extends string>(
 
 /**
  * Whether the write can be sent again, because the server hasn't decided about it: no answer, an expired sign-in, too many
- * requests, a server error, or a page from another release.
+ * requests, or a server error.
  */
 export const isRetryable = (error: unknown) =>
   error instanceof ApiError &&
-  ([0, 401, 408, 429].includes(error.status) ||
-    error.status >= 500 ||
-    ['in_progress', 'older_screen'].includes(error.code))
+  ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
+
+const isFromOtherRelease = (error: unknown) => error instanceof ApiError && error.code === 'older_screen'
 
 /** Whether the write may wait on this device: the server could not be reached, or the sign-in had expired. */
 const isUnreachable = (error: unknown) =>
