@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Payment } from '../../../contract/ledger/payments.ts'
 import type { StatementEntry } from '../../../contract/parties.ts'
+import type { AuditInternational } from '../../../contract/reports/audit-finance.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
@@ -15,6 +16,7 @@ import {
   unitLine,
 } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
+import { travelTo } from '../../testing/worked-example.ts'
 
 /** A shop that holds 3,000 of Ali's money, and 800 of Sana's. */
 async function startWithAdvances() {
@@ -544,4 +546,17 @@ test('money that never came from abroad doesn’t return to the books when its b
   await expectOk(deleted.owner.post(`/payments/${deleted.advance.id}/void`, { reason: 'Only 6,000 came' }))
   expect(await deleted.edit({ party_id: deleted.sana.id })).toEqual([0, 0, 6_000])
   expect(await deleted.edit({ misc: thing(5_500), total: 5_500, paid: 5_500 })).toEqual([0, -500, 6_000])
+})
+
+test('money from abroad counts in the month of its bill, also if an edit has moved the rest to another customer since', async () => {
+  await travelTo('2027-02-10')
+  const { owner, sana, edit } = await sellForMoneyFromAbroad()
+  await travelTo('2027-03-05')
+  await edit({ party_id: sana.id })
+  const listAmounts = async (month: string) => {
+    const path = `/shop-audit/international?date_from=${month}-01&date_to=${month}-28`
+    const { rows }: AuditInternational = (await owner.get(path)).body
+    return rows.map(({ pkr_amount }) => pkr_amount)
+  }
+  expect([await listAmounts('2027-02'), await listAmounts('2027-03')]).toEqual([[7_500], []])
 })

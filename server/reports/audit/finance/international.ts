@@ -20,20 +20,23 @@ export async function readAuditInternational(
   const rows = await listViaJson<Remittance>(
     tx,
     sql`
-    with remittance_sale as (
-      select *, ${idOfPaymentSavedWithSaleSql('advance_payment_id')} as advance_id from sale where ${isLiveBillInPeriodSql('sale', shop, period)} and payment->>'method' = 'remittance'
+    with advance as (
+      select sale.id as sale_id, payment.id, amount_paisa
+      from sale join payment on payment.shop_id = sale.shop_id and payment.id = ${idOfPaymentSavedWithSaleSql('advance_payment_id')}
+      where sale.shop_id = ${shop} and sale.voided_at is null and advance_payment_id is not null
     ),
     abroad (document_type, id, no, party_id, direction, paisa, day, created_at, details) as (
-      select 'sale', id, no, party_id, 'in', paid_paisa + coalesce((
-        select amount_paisa from payment advance where advance.shop_id = ${shop} and advance.id = advance_id
-      ), 0), day, created_at, payment from remittance_sale
+      select 'sale', id, no, party_id, 'in', paid_paisa + coalesce((select amount_paisa from advance where sale_id = sale.id), 0),
+        day, created_at, payment from sale
+      where ${isLiveBillInPeriodSql('sale', shop, period)} and payment->>'method' = 'remittance'
       union all
       select 'purchase', id, no, party_id, 'out', paid_paisa, day, created_at, payment from purchase
       where ${isLiveBillInPeriodSql('purchase', shop, period)} and payment->>'method' = 'remittance' and ${canManage(asker)}
       union all
       select 'payment', id, no, party_id, direction, amount_paisa, day, created_at, details from payment
       where shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null and method = 'remittance'
-        and id not in (select advance_id from remittance_sale where advance_id is not null)
+        -- An edit can book the advance in another period than that of its sale.
+        and id not in (select id from advance)
     )
     select document_type, id as document_id, no as document_no, direction, day as date, rupees(paisa) as pkr_amount,
       (select name from party where shop_id = ${shop} and id = abroad.party_id) as party_name,
