@@ -136,7 +136,27 @@ export async function changeDebt(tx: Transaction, asker: Asker, documentId: stri
     update debt set amount_paisa = amount_paisa + ${difference_paisa}, due_date = ${due_date === undefined ? sql`due_date` : due_date}
     where shop_id = ${asker.shop} and document_id = ${documentId} returning party_id, credit_paisa`)
   if (!difference_paisa) return
-  await settleAfterKhataChange(tx, asker, party_id, credit_paisa ? documentId : undefined)
+  await settleAfterKhataChange(
+    tx,
+    asker,
+    party_id,
+    credit_paisa && difference_paisa < 0 ? documentId : undefined,
+  )
+}
+
+/**
+ * Takes back what an undone return has credited to its bill, and what the bill's credit paid at that moment. An earlier return may
+ * have left enough money for it, but it lay unused before.
+ */
+export async function takeBackCredit(
+  tx: Transaction,
+  asker: Asker,
+  documentId: string,
+  { at, to_khata_paisa }: { at: Date; to_khata_paisa: Paisa },
+) {
+  await tx.run(sql`
+    delete from settlement where shop_id = ${asker.shop} and made_by = ${documentId} and at = ${at}`)
+  await changeDebt(tx, asker, documentId, { difference_paisa: to_khata_paisa })
 }
 
 /**
