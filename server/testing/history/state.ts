@@ -30,7 +30,9 @@ export async function readState(branches: { id: string }[]) {
         union all
         select id, concat_ws(' ', name, balance_paisa), null, false from party where ${inBranchesSql}
         union all
-        select document_id, concat_ws(' ', document_no, amount_paisa, settled_paisa), null, false from debt where ${inBranchesSql}
+        -- Leave out debts of nothing. A reopened repair may have one, or none.
+        select document_id, concat_ws(' ', document_no, amount_paisa, settled_paisa), null, false from debt
+        where ${inBranchesSql} and (amount_paisa, settled_paisa) <> (0, 0)
       )
       select line, item, is_short from state order by id, line`),
   )
