@@ -11,12 +11,14 @@ import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../books.ts'
 import { expectOk, readLedger } from '../goods.ts'
 import { type TestUser, testApp } from '../shop.ts'
+import { checkClaims } from './claims.ts'
 import type { Branch } from './till.ts'
 
 /** Checks everything that must always be true in a business, whatever has happened in it since the given day. */
 export async function checkBranches(branches: Branch[], since: Day, today: Day) {
   const ledgers = []
   for (const { id, owner } of branches) {
+    await checkClaims(id, owner, today)
     await checkBooks(id)
     expect(await listWrongDocuments(id)).toEqual([])
     await checkClosedDays(id)
