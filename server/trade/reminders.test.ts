@@ -148,6 +148,21 @@ test('who has paid what was due is not asked for it again, also if he had borrow
   expect((await owner.get(`/payments/lending/${party_id}`)).body).toMatchObject({ lending: 0, due: null })
 })
 
+test('who is late with an installment is also asked for the next one when it is due, and then for nothing more', async () => {
+  const owner = await openOn('2031-02-10')
+  const party_id = await owe(owner, 'Ali', { installments: { months: 3, first_due: '2031-01-10' } })
+  const readDue = async () => (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]!.due
+  expect(await readDue()).toBe(20_000)
+  const [message] = await expectOk<NotificationMessage[]>(
+    owner.post('/notifications/reminders', { party_ids: [party_id] }),
+  )
+  expect(message!.body).toContain(
+    'Rs. 10,000 is late, since 10-01-2031. Rs. 10,000 is due on 10-02-2031. In all Rs. 30,000 is left.',
+  )
+  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 20_000 }))
+  expect(await readDue()).toBe(0)
+})
+
 test('whom the shop owes something, too, is asked for no more than he owes in all, and only for what is due', async () => {
   const owner = await openOn('2031-01-10')
   const installments = { months: 3, first_due: '2031-02-10' }

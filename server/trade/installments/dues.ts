@@ -1,4 +1,4 @@
-import { type Day, daysBetween } from '../../../contract/days.ts'
+import { addDays, type Day, daysBetween } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { installmentSchedule, type Plan } from '../../../contract/trade/schedule.ts'
@@ -37,12 +37,18 @@ export function calculatePlanStatus(plan: PlanWithDebt, today: Day) {
   })
   const openDues = isRunning ? dues.filter(unpaidPaisa) : []
   const lateDues = openDues.filter((installment) => installment.due_date < today)
+  const upcomingDue = openDues.find((installment) => installment.due_date >= today)
   return {
     dues,
     next_due: openDues[0]?.due_date ?? null,
     next_paisa: openDues[0] ? unpaidPaisa(openDues[0]) : null,
     overdue_count: lateDues.length,
     late_paisa: sumOf(lateDues, unpaidPaisa),
+    /** The next installment that isn't late, if a reminder asks for it: from the day before, if others are late. */
+    asked_upcoming:
+      upcomingDue && (!lateDues.length || upcomingDue.due_date <= addDays(today, 1))
+        ? { due_date: upcomingDue.due_date, paisa: unpaidPaisa(upcomingDue) }
+        : null,
     days_late: lateDues[0] ? daysBetween(lateDues[0].due_date, today) : 0,
   }
 }

@@ -94,18 +94,26 @@ async function remindOfInstallment(
   })
 }
 
-/** Describes the late installments of a plan for a reminder, or else the next installment. */
+/** Describes the late installments of a plan for a reminder, and the next one if it is asked for. */
 export function formatPlanReminder(
   { words: phrases, money: formatPaisa, day: formatDate }: MessageLocale,
   plan: PlanWithStatus,
 ) {
-  const formatDue = plan.overdue_count ? phrases.lateInstallment : phrases.installment
-  const dueText = formatDue(formatPaisa(reminderPaisa(plan)), formatDate(plan.next_due!))
-  return phrases.plan(`${plan.item}, ${plan.invoice_no}`, dueText, formatPaisa(plan.remaining_paisa))
+  const { late_paisa, asked_upcoming: upcoming } = plan
+  const dueTexts = [
+    late_paisa && phrases.lateInstallment(formatPaisa(late_paisa), formatDate(plan.next_due!)),
+    upcoming && phrases.installment(formatPaisa(upcoming.paisa), formatDate(upcoming.due_date)),
+  ]
+  return phrases.plan(
+    `${plan.item}, ${plan.invoice_no}`,
+    dueTexts.filter(Boolean).join(' '),
+    formatPaisa(plan.remaining_paisa),
+  )
 }
 
-/** The amount that a reminder asks for: the late installments, or else the next one. */
-export const reminderPaisa = (plan: PlanWithStatus): Paisa => plan.late_paisa || plan.next_paisa!
+/** The amount that a reminder asks for. */
+export const reminderPaisa = (plan: PlanWithStatus): Paisa =>
+  plan.late_paisa + (plan.asked_upcoming?.paisa ?? 0)
 
 async function cancelPlan(
   tx: Transaction,
