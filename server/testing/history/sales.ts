@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import { addDays } from '../../../contract/days.ts'
 import { roundDownRupees, subtractRupees, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { calculateSaleTotals } from '../../../contract/trade/sale-totals.ts'
@@ -127,7 +128,10 @@ export const saleDeeds: Deeds = {
     4,
     async (till) => {
       const { sale, total } = await randomNewSale(till)
-      const installments = { months: till.pick([3, 6, 12]), first_due: till.pick([null, till.pastDay()]) }
+      const installments = {
+        months: till.pick([3, 6, 12]),
+        first_due: till.pick([null, till.pastDay(), addDays(till.pastDay(), -28)]),
+      }
       const paid = Math.floor(total / 4)
       const payment = till.chance(0.3) ? till.fromAbroad(paid) : sale.payment
       return till.byAnybody('POST /sales', { ...sale, paid, payment, installments, due_date: null })
