@@ -145,8 +145,9 @@ export async function changeDebt(tx: Transaction, asker: Asker, documentId: stri
 }
 
 /**
- * Takes back what an undone return has credited to its bill, and what the bill's credit paid at that moment. An earlier return may
- * have left enough money for it, but it lay unused before.
+ * Takes back what an undone return has credited to its bill, and what the bill's credit has paid because of it: these settlements were
+ * saved by the same request, so they have the time of the return. An earlier return may have left enough money for them, but that
+ * money lay unused before.
  */
 export async function takeBackCredit(
   tx: Transaction,
