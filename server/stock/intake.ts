@@ -236,12 +236,18 @@ async function prepareUnits(
       )
     )?.unit
     // An edit can correct the IMEI to that of another phone. The line's barcode then still names the unit of the old version.
-    const unitWithBarcode = existingUnits.find(({ unit }) => unit.barcode === device.barcode)?.unit
+    const unitWithBarcode = existingUnits.find(({ unit }) => unit.barcode === device.barcode)
+    const roundWithBarcode = roundsBeforeEdit.find(({ device_id }) => device_id === unitWithBarcode?.unit.id)
+    const isOnOtherLine = devices.some(
+      (other) =>
+        other !== device &&
+        identifyingNumbersOf(other).some((number) => unitWithBarcode?.numbers.includes(number)),
+    )
     const roundBeforeEdit =
       roundsBeforeEdit.find(({ device_id }) => device_id === existingUnit?.id) ??
-      roundsBeforeEdit.find(({ device_id }) => device_id === unitWithBarcode?.id)
+      (isOnOtherLine ? undefined : roundWithBarcode)
     // A phone that the shop never had before gets a barcode of its own, because older bills show the phone with the old IMEI.
-    if (roundBeforeEdit && !existingUnit) device.barcode = null
+    if (roundWithBarcode && !existingUnit) device.barcode = null
     // Don't check the numbers of units that come from another branch, because that branch has checked them already.
     if (!isFromBranch) checkUnitNumbers(device, label, existingUnit)
     const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'

@@ -193,6 +193,36 @@ test.each([
   },
 )
 
+test.each([{ added: 'sold before' }, { added: 'new' }])(
+  'a phone $added that takes the line of a checked one must be checked itself if the other stays on the bill',
+  async ({ added }) => {
+    const { id, owner } = await startShop()
+    const soldPhones = [await enterPhone(owner), await enterPhone(owner)] as const
+    await sell(owner, { devices: soldPhones.map((phone) => unitLine(phone, 45_000)) })
+    const [checked, other] = soldPhones
+    const usedLine = (imei1: string | null, barcode?: string) =>
+      phoneLine(30_000, { condition: 'used', ...(imei1 && { imei1 }), ...(barcode && { barcode }) })
+    const bill = await buy(owner, { kind: 'walk_in', devices: [await usedLine(checked.imei1)] })
+    const check = {
+      ...{ cnic_no: '35202-7654321-3', cnic_front_path: 'front.jpg', cnic_back_path: 'back.jpg' },
+      ...{ seller_photo_path: 'face.jpg', egadget_result: 'clear', declaration_signed: true },
+      device_photos: ['a.jpg', 'b.jpg'],
+    }
+    await expectOk(owner.put(`/devices/${checked.id}/verification`, check))
+
+    const devices = [
+      await usedLine(added === 'new' ? null : other.imei1, checked.barcode),
+      await usedLine(checked.imei1),
+    ]
+    const edit = { kind: bill.kind, party_id: bill.party_id, devices, paid: 0, reason }
+    const { lines } = await expectOk<Purchase>(owner.post(`/purchases/${bill.id}/replace`, edit))
+    const phones = await Promise.all(lines.map((line) => owner.get(`/devices/${line.device_id}`)))
+    expect(phones.map(({ body }) => body.verification_status)).toEqual(['pending', 'clear'])
+    expect((await owner.get(`/devices/${checked.id}/verification`)).body).toMatchObject(check)
+    await checkBooks(id)
+  },
+)
+
 test('an edit keeps what was first asked for a phone, and puts it right where no other price was asked since', async () => {
   const { owner } = await startShop()
   const line = await phoneLine(40_000, {}, { asking_price: 4_500 })
