@@ -184,15 +184,19 @@ function addPieces(itemStock: ItemStock, newPieces: Pieces, valuation: Valuation
 }
 
 /**
- * Takes up to `qty` pieces from the batches, the oldest first. With `recordedPieces`, no batch gives more than was recorded for its
- * place.
+ * Takes up to `qty` pieces from the batches, the oldest first. With `recordedPieces`, no batch gives more than was recorded for it, or
+ * for an empty one at its place: that of an edited purchase's old version.
  */
 function takeFromBatches(batches: Batch[], qty: number, recordedPieces?: BatchPieces[]): BatchPieces[] {
   const pieces_by_batch: BatchPieces[] = []
-  const places = new Map<string | null, number>(batches.map(({ id, place }) => [id, place]))
+  const emptyPlaces = new Map<string | null, number>(
+    batches.filter((batch) => !batch.qty).map(({ id, place }) => [id, place]),
+  )
   let remainingQty = qty
   for (const batch of batches) {
-    const recordedParts = recordedPieces?.filter((part) => places.get(part.batch) === batch.place)
+    const recordedParts = recordedPieces?.filter(
+      (part) => part.batch === batch.id || emptyPlaces.get(part.batch) === batch.place,
+    )
     const maxQty = recordedParts ? sumOf(recordedParts, (part) => part.qty) : batch.qty
     const takenQty = Math.min(remainingQty, batch.qty, maxQty)
     if (takenQty <= 0) continue

@@ -283,7 +283,8 @@ interface ItemHistory {
   /** Where new movements are inserted into `steps`: at the end, or for an edited bill where its old version was. */
   place: number
   valuation: Valuation
-  batchPlace: number
+  /** The places of the next new batches. The last one is for all further batches. */
+  batchPlaces: number[]
   /** Only for an edited bill: the item's cost and price before the old version. */
   previousPrices?: PreviousPrices
 }
@@ -309,7 +310,7 @@ function createHistory(item: Item, pastMovements: Movement[], valuation: Valuati
       returnedStepId: movement.undoes,
       ...piecesForStep(movement),
     }))
-  const defaults = { place: endOfHistory, valuation, batchPlace: endOfHistory }
+  const defaults = { place: endOfHistory, valuation, batchPlaces: [endOfHistory] }
   return {
     initialItem: rollBackMovements(item, movements),
     steps,
@@ -373,14 +374,14 @@ function findReplacedVersion(item: Item, movements: Movement[]) {
   const [firstMovement] = replacedMovements
   const undoingMovement = replacedMovements.find(({ undoes, is_return }) => undoes && !is_return)
   if (!firstMovement || !undoingMovement) return {}
-  const openedBatches = replacedMovements.map(
-    ({ undoes, pieces_by_batch }) =>
-      !undoes && item.batches.find(({ id }) => id === pieces_by_batch[0]?.batch),
-  )
+  const batchPlaces = replacedMovements
+    .filter(({ undoes }) => !undoes)
+    .flatMap(({ pieces_by_batch: [part] }) => item.batches.find(({ id }) => id === part?.batch)?.place ?? [])
+    .sort((one, other) => one - other)
   return {
     place: Math.min(...replacedMovements.map(({ place }) => place)),
     ...(firstMovement.valuation && { valuation: firstMovement.valuation }),
-    batchPlace: Math.min(...openedBatches.map((batch) => (batch ? batch.place : endOfHistory))),
+    ...(batchPlaces.length && { batchPlaces }),
     previousPrices: {
       average_before: undoingMovement.average_before,
       price_before: undoingMovement.price_before ?? item.price,
@@ -390,7 +391,7 @@ function findReplacedVersion(item: Item, movements: Movement[]) {
 
 /** Inserts a new movement into the steps, and returns its position. */
 function insertStep(
-  { initialItem, steps, place: newStepPlace, valuation, batchPlace: newBatchPlace }: ItemHistory,
+  { initialItem, steps, place: newStepPlace, valuation, batchPlaces }: ItemHistory,
   id: string,
   move: ItemMove,
 ) {
@@ -406,7 +407,7 @@ function insertStep(
     const { item: _, in: qty, value_paisa: value, ...newBatch } = move
     const batch = {
       id,
-      place: newBatchPlace,
+      place: batchPlaces.length > 1 ? batchPlaces.shift()! : batchPlaces[0]!,
       qty: 0,
       value: 0,
       newBatch: { ...newBatch, qty_in: qty, value_in: value },

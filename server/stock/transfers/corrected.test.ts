@@ -108,6 +108,27 @@ test.each([
   },
 )
 
+test('a deleted sale leaves no profit behind if the purchase that was edited since had the same item at two prices', async () => {
+  const home = await startShop()
+  const branch = await home.openBranch()
+  await expectOk(home.owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
+  const cable = await enterItem(home.owner, { opening_qty: 0 })
+  const misc = [itemLine(cable, 3, 200), itemLine(cable, 4, 300)]
+  const { id, party_id } = await buy(home.owner, { misc })
+  const sale = await sell(home.owner, { misc: [itemLine(cable, 3, 900)] })
+  await expectOk(home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 3 }] }))
+  const edit = { kind: 'supplier', party_id, misc, paid: 0, reference: 'Bill 7', reason: 'Typed wrong' }
+  await expectOk(home.owner.post(`/purchases/${id}/replace`, edit))
+  await expectOk(home.owner.post(`/sales/${sale.id}/void`, { reason: 'Typed twice' }))
+  // 3 at 200 and 1 at 300 are at home, and 3 at 300 in the branch.
+  const ledgers = await Promise.all([home, branch].map(({ id }) => readLedger(id)))
+  expect(ledgers.map(({ inventory, cogs = 0 }) => [inventory, cogs])).toEqual([
+    [900, 0],
+    [900, 0],
+  ])
+  for (const { id } of [home, branch]) await checkBooks(id)
+})
+
 test('a purchase that was typed twice is deleted, even if a branch has sold some of the goods since', async () => {
   const home = await startShop()
   const branch = await home.openBranch()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ChangePreview } from '../../../contract/corrections.ts'
-import type { PurchaseLine, PurchaseRequest } from '../../../contract/trade/purchases.ts'
+import type { Purchase, PurchaseLine, PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
@@ -10,6 +10,7 @@ import {
   expectOk,
   itemLine,
   phoneLine,
+  readLedger,
   sell,
   unitLine,
 } from '../../testing/goods.ts'
@@ -238,4 +239,19 @@ test('the last pieces of older stock keep their cost and price when dearer ones 
     ...{ qty: 4, avg_cost: 100, price: 300 },
   })
   await checkBooks(id)
+})
+
+test('pieces that go back from a line that was added to their purchase leave the cheaper ones of the other line', async () => {
+  const { id: shop, owner } = await startShop()
+  await expectOk(owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
+  const cable = await enterItem(owner, { opening_qty: 0 })
+  const misc = [itemLine(cable, 5, 100), itemLine(cable, 5, 200)]
+  const { id, party_id } = await buy(owner, { misc: misc.slice(0, 1) })
+  const edit = { kind: 'supplier', party_id, misc, paid: 0, reason: 'A line was missing' }
+  const bill = await expectOk<Purchase>(owner.post(`/purchases/${id}/replace`, edit))
+  await buy(owner, { misc: [itemLine(cable, 5, 300)] })
+  await expectOk(owner.post('/returns/purchase', { purchase_id: bill.id, line_ids: [bill.lines[1]!.id] }))
+  await sell(owner, { misc: [itemLine(cable, 5, 900)] })
+  expect(await readLedger(shop)).toMatchObject({ cogs: 500, inventory: 1500 })
+  await checkBooks(shop)
 })
