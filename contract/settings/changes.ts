@@ -32,7 +32,7 @@ const codeAffix = z.string().regex(/^\S{0,8}$/)
 const areAllDifferent = (symbols: string[]) => new Set(symbols).size === symbols.length
 
 /**
- * The signs with which the shop writes secret prices on stickers: one for each digit, and one each for lakh, thousand and
+ * The symbols with which the shop writes secret prices on stickers: one for each digit, and one each for lakh, thousand and
  * hundred.
  */
 export const PriceCode = z

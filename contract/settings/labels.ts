@@ -31,7 +31,7 @@ export type BarcodeSettings = z.output<typeof BarcodeSettings>
 
 const PriceCodePreview = strictObject({
   codes: z.array(strictObject({ amount: z.number(), code: z.string() })),
-  /** Signs that the price code uses both for a digit and for lakh, thousand or hundred. */
+  /** Symbols that the price code uses both for a digit and for lakh, thousand or hundred. */
   overlap: z.array(z.string()),
 })
 export type PriceCodePreview = z.output<typeof PriceCodePreview>

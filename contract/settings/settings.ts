@@ -78,9 +78,9 @@ type SaleRule = 'allow' | 'manager' | 'pin'
 /** When salesmen may sell below the asking price, and when they may change an asking price. */
 export type SaleRules = Record<'below_asking' | 'asking_change', SaleRule>
 
-/** The signs that encode a price on a sticker, so that only the shop can read it. */
+/** The symbols that encode a price on a sticker, so that only the shop can read it. */
 export interface PriceCodePattern {
-  /** The letters or signs that stand for the digits 0 to 9, in this order. */
+  /** The letters or other symbols that stand for the digits 0 to 9, in this order. */
   digits: string[]
   lakh: string
   thousand: string

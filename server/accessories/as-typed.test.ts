@@ -217,7 +217,7 @@ test('what was sold by the average comes back into a shop that values batch by b
   await checkBooks(shop)
 })
 
-test('a purchase can be deleted where release 1.0.1 had levelled the batches, of which no taking tells', async () => {
+test('a purchase can be deleted where release 1.0.1 had levelled the batches, which no movement records', async () => {
   const { shop, choose, write, remove } = await startWithCables(10, 100, 'avg')
   const purchase = await expectOk<{ id: string }>(write('purchase', [[10, 300]]))
   await expectOk(write('sale', [[5, 300]]))

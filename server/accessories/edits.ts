@@ -85,7 +85,7 @@ export async function deleteOpeningItem(
   await deleteItem(tx, asker, { id })
 }
 
-/** Deletes an item without documents. An item that old bills refer to is hidden instead. */
+/** Deletes an item without documents. An item that old bills refer to is only marked as deleted. */
 async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /accessories/:id'>) {
   const { label: itemLabel, qty, held: heldPieces } = await readListedItem(tx, asker.shop, id)
   const repair = await tx.find<{ no: string }>(sql`

@@ -180,7 +180,7 @@ async function refuseTakenPhone(tx: Transaction, shop: string, phone: string | n
   if (otherParty) throw new Refusal('party_phone_exists', { name: otherParty.name })
 }
 
-/** Deletes a party that no record refers to. Any other party is only hidden from lists. */
+/** Deletes a party that no record refers to. Any other party is only marked as deleted. */
 export async function deleteParty(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /parties/:id'>) {
   const party = await readKhata(tx, asker.shop, id)
   if (party.balance_paisa !== 0) throw new Refusal('party_balance_open', { name: party.name })

@@ -7,7 +7,7 @@ import { type DocumentFile, saveDocumentFile, shareDocumentFile } from './files.
 type Outcome = 'documents' | 'downloads' | 'savedInstead'
 
 interface DocumentShare {
-  /** The `action` with which the running action was started. `null`: no action is running. */
+  /** The name that `run` got for the running action. `null`: no action is running. */
   runningAction: string | null
   error: unknown
   outcome: Outcome | null

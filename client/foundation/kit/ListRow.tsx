@@ -147,7 +147,8 @@ const containsDotSeparated = (node: ReactNode): boolean =>
 /** A line of text in the direction of its own language, aligned with the screen's language. */
 function TextLine({ id, wraps, className, children }: TextLineProps) {
   const { ur, dir } = useUiLanguage()
-  // `DotSeparated` follow the direction of the screen. With `auto`, the browser would order them from left to right, even in Urdu.
+  // Details in `DotSeparated` follow the direction of the screen. With `auto`, the browser would order them from left to right,
+  // even in Urdu.
   const textDirection = containsDotSeparated(children) ? dir : 'auto'
   const textClass = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
   if (wraps) {

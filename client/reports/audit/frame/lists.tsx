@@ -83,7 +83,7 @@ export function TitleWithCount({ icon, title, count, help }: TitleProps) {
   )
 }
 
-/** `DotSeparated` that may need several lines. They follow the direction of the language, and a line never breaks inside a fact. */
+/** Like `DotSeparated`, for details that may need several lines. A line never breaks inside a detail. */
 export const DotSeparatedLines = ({ children }: { children: ReactNode }) => (
   <span dir={useUiLanguage().dir} className="block *:inline-block">
     <DotSeparated>{children}</DotSeparated>
