@@ -16,7 +16,10 @@ export const reservedDiskBytes = 64 * 1024 * 1024
 
 export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
 
-/** Returns whether the machine's clock can be right for a business: it isn't behind the last saved entry, or the owner confirmed it. */
+/**
+ * Returns whether the machine's clock can be right for a business: it isn't behind the last saved entry, or the owner confirmed
+ * it.
+ */
 export type IsClockRight = (tx: Transaction, business: string) => Promise<boolean>
 
 /**

@@ -77,8 +77,8 @@ export async function queueMessages(
 }
 
 /**
- * SQL for whether a server can send messages through this channel (WhatsApp or e-mail). Such a server updates `last_reported_at` every
- * few minutes.
+ * SQL for whether a server can send messages through this channel (WhatsApp or e-mail). Such a server updates `last_reported_at`
+ * every few minutes.
  */
 const isChannelOpenSql = sql`last_reported_at > now() - interval '10 minutes'`
 

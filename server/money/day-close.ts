@@ -21,8 +21,8 @@ export const dayClose = defineRoutes((on) => {
 const drawerDifferencePaisaSql = sql`(counted_paisa - opening_paisa - in_paisa + out_paisa - after_midnight_paisa)`
 
 /**
- * Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before: `after_midnight_paisa` is then the cash that
- * has moved since midnight.
+ * Reads the cash drawers for the day that is being closed. Until 06:00, that is the day before: `after_midnight_paisa` is then
+ * the cash that has moved since midnight.
  */
 async function readDrawerCash(tx: Transaction, asker: Asker) {
   const day = businessDayOf(asker.at)

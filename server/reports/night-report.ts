@@ -57,7 +57,10 @@ export const nightReportWorker = createDailyWorker('night_report', async (tx, sh
 const ownerAddresses = (settings: NotificationSettings, includesWhatsapp: boolean) =>
   listOwnerRecipients(settings, { whatsapp: includesWhatsapp, email: settings.owner_daily_report_email })
 
-/** Saves today's hisaab as messages to the owner. They go by e-mail and WhatsApp, even if the nightly report is only sent by e-mail. */
+/**
+ * Saves today's hisaab as messages to the owner. They go by e-mail and WhatsApp, even if the nightly report is only sent by
+ * e-mail.
+ */
 async function queueRequestedReport(tx: Transaction, asker: Asker) {
   await lockBusinessForWrite(tx, asker.business)
   const addresses = ownerAddresses(await readNotificationSettings(tx, asker.shop), true)

@@ -281,7 +281,8 @@ async function prepareUnits(
 
 /**
  * Refuses units that this shop has sent to a branch which still has them. They come back by a transfer: if they were bought, they
- * would be in both stocks, and paid twice. A unit that the edited purchase already had is accepted, so that the purchase's other lines can be edited.
+ * would be in both stocks, and paid twice. A unit that the edited purchase already had is accepted, so that the purchase's other
+ * lines can be edited.
  */
 async function refuseUnitsInBranch(
   tx: Transaction,

@@ -61,7 +61,10 @@ const toFinishedEntry = ({ id, userId, createdAt, contentHash }: UnseenEntry): U
   error: null,
 })
 
-/** How long an entry is recognized if the user types it again, in milliseconds. After that, it is saved as a second one without a question. */
+/**
+ * How long an entry is recognized if the user types it again, in milliseconds. After that, it is saved as a second one without a
+ * question.
+ */
 const maxRecognizedAgeMs = 30 * 60_000
 
 const isRecent = ({ createdAt }: UnseenEntry) => Date.now() - Date.parse(createdAt) < maxRecognizedAgeMs

@@ -6,8 +6,8 @@ import { BottomSheet, Button, Text } from '../kit/index.ts'
 import { withValues } from '../text/translator.ts'
 
 /**
- * Signs out. Asks first if entries of old stock that aren't saved yet would be lost, or if nobody could sign in again because there is no internet. Put
- * the returned `confirmation` into the page.
+ * Signs out. Asks first if entries of old stock that aren't saved yet would be lost, or if nobody could sign in again because
+ * there is no internet. Put the returned `confirmation` into the page.
  */
 export function useSignOut() {
   const logout = useSession((session) => session.logout)

@@ -7,8 +7,8 @@ export const periodEndSql = ({ date_to }: Period) =>
   sql`(${startOfDay(date_to)}::timestamptz + interval '24 hours')`
 
 /**
- * Counts the parties for each combination of kinds, such as customer and supplier. `current_count`: all of them. `count_at_end`: those that
- * existed at the end of the period. `added_count`: those that are new in the period.
+ * Counts the parties for each combination of kinds, such as customer and supplier. `current_count`: all of them. `count_at_end`:
+ * those that existed at the end of the period. `added_count`: those that are new in the period.
  */
 export function countPartiesByKinds(tx: Transaction, shop: string, period: Period) {
   const listedPartiesSql = sql`party where shop_id = ${shop} and deleted_at is null`

@@ -18,8 +18,8 @@ export const shelfMoveSql = rawSql(
 )
 
 /**
- * Builds SQL for `from ${shelfOnDaySql(asker, day)} unit_then join device …`: the `id` of each unit that was on the shelf at the end of
- * a day, with the `cost_paisa`, `asking_paisa` and `came_in_on` that it had then.
+ * Builds SQL for `from ${shelfOnDaySql(asker, day)} unit_then join device …`: the `id` of each unit that was on the shelf at the
+ * end of a day, with the `cost_paisa`, `asking_paisa` and `came_in_on` that it had then.
  */
 export function shelfOnDaySql({ shop, day: today }: ShopAndDay, day: Day): Sql {
   if (day >= today)

@@ -53,8 +53,8 @@ export interface IssuedBill {
   payment: PaymentDetails | null
   tendered_paisa: Paisa | null
   /**
-   * `change_for_udhaar_paisa`: change that the customer left to pay old udhaar. `advance_paisa`: the part of a transfer from abroad that
-   * exceeds the bill's total.
+   * `change_for_udhaar_paisa`: change that the customer left to pay old udhaar. `advance_paisa`: the part of a transfer from
+   * abroad that exceeds the bill's total.
    */
   change_for_udhaar_paisa: Paisa
   advance_paisa: Paisa

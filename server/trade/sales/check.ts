@@ -384,8 +384,8 @@ async function checkCustomerMoney(
 }
 
 /**
- * The money from abroad that exceeds what was paid with it on a bill. Negative: less was sent. A difference below one rupee comes from
- * rounding the exchange rate, and is ignored.
+ * The money from abroad that exceeds what was paid with it on a bill. Negative: less was sent. A difference below one rupee comes
+ * from rounding the exchange rate, and is ignored.
  */
 export function excessFromAbroad(payment: PaymentDetails | null | undefined, paid: Paisa): Paisa {
   if (payment?.method !== 'remittance') return 0

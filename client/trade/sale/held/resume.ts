@@ -74,8 +74,8 @@ export const toWaitingSaleForm = ({ party, lines, misc, ...fields }: SaleDraft) 
 })
 
 /**
- * Opens a sale that has waited in the outbox and was refused. The customer has left with the goods, so this keeps the cash that he has
- * given, and the reason why a phone was sold without its ID check.
+ * Opens a sale that has waited in the outbox and was refused. The customer has left with the goods, so this keeps the cash that
+ * he has given, and the reason why a phone was sold without its ID check.
  */
 export async function reopenWaitingSale(waitingSale: SaleDraft): Promise<ResumedSale> {
   const { draft, ...unavailableGoods } = await resumeHeldSale(toHoldRequest(waitingSale, 0))

@@ -67,7 +67,8 @@ const sqlByKind = {
 }
 
 /**
- * Sums the sales or purchases of a period. `grouping` tells how the bills are grouped: all together, or by status, date, user or party.
+ * Sums the sales or purchases of a period. `grouping` tells how the bills are grouped: all together, or by status, date, user or
+ * party.
  */
 export async function sumTrade(
   tx: Transaction,
