@@ -1,7 +1,7 @@
 -- The names of phones, tablets, watches and laptops. Rows without a shop are built in, from the lists in server/catalogue/lists.
 -- `position` is the place in the list. Null: the name was removed from the list.
 
--- The form in which the names of goods are compared. It must match `goodsText` in contract/search.ts; a test compares the two.
+-- The form in which the names of goods are compared. It must match `normalizeGoodsText` in contract/search.ts; a test compares the two.
 create function goods_text(words text) returns text language sql immutable return
   regexp_replace(regexp_replace(regexp_replace(regexp_replace(
     ' ' || folded(regexp_replace(regexp_replace(words, '(\d),(?=\d{3})', '\1', 'g'), '\+(?!\d)', 'plus', 'g')),
