@@ -214,40 +214,40 @@ async function prepareUnits(
     keepsNumber: unit.status !== 'removed' && blocksNumberReuse(unit.status),
   }))
 
+  const unitsByNumber = devices.map(
+    (device) =>
+      identifyingNumbersOf(device).flatMap((number) =>
+        existingUnits.filter(({ numbers }) => numbers.includes(number)),
+      )[0]?.unit,
+  )
+  const isFoundByNumber = (id: string) => unitsByNumber.some((unit) => unit?.id === id)
   const seenIdentifiers = new Set<string>()
   return devices.map((device, index) => {
     const label = labels[index]!
     const refusalValues = { unit: formatUnitName({ label, imei1: device.imei1 ?? device.serial }) }
     const ownNumbers = numbersOf(device)
     // Look for the unit among those that the shop had before: first by its numbers, then by its barcode, because its IMEI may have
-    // been corrected. A typed barcode can also be that of another phone. So it counts only if the old phone's purchase was deleted
-    // or edited, if the old phone was sent to the branch that now sends one, or if no number was typed.
-    const existingUnit = (
-      identifyingNumbersOf(device).flatMap((number) =>
-        existingUnits.filter(({ numbers }) => numbers.includes(number)),
-      )[0] ??
+    // been corrected. A typed barcode can also be that of another phone. So it counts only if no other line has the numbers of the old
+    // phone, and if the old phone's purchase was deleted or edited, if it was sent to the branch that now sends one, or if no number
+    // was typed.
+    const existingUnit =
+      unitsByNumber[index] ??
       existingUnits.find(
         ({ unit, keepsNumber }) =>
           unit.barcode === device.barcode &&
+          !isFoundByNumber(unit.id) &&
           !keepsNumber &&
           (unit.status === 'removed' ||
             (isFromBranch && unit.status === 'transferred') ||
             !ownNumbers.length),
-      )
-    )?.unit
+      )?.unit
     // An edit can correct the IMEI to that of another phone. The line's barcode then still names the unit of the old version.
-    const unitWithBarcode = existingUnits.find(({ unit }) => unit.barcode === device.barcode)
-    const roundWithBarcode = roundsBeforeEdit.find(({ device_id }) => device_id === unitWithBarcode?.unit.id)
-    const isOnOtherLine = devices.some(
-      (other) =>
-        other !== device &&
-        identifyingNumbersOf(other).some((number) => unitWithBarcode?.numbers.includes(number)),
-    )
+    const hasTypedBarcode = ({ barcode }: RoundBeforeEdit) => barcode === device.barcode
     const roundBeforeEdit =
       roundsBeforeEdit.find(({ device_id }) => device_id === existingUnit?.id) ??
-      (isOnOtherLine ? undefined : roundWithBarcode)
+      roundsBeforeEdit.find((round) => hasTypedBarcode(round) && !isFoundByNumber(round.device_id))
     // A phone that the shop never had before gets a barcode of its own, because older bills show the phone with the old IMEI.
-    if (roundWithBarcode && !existingUnit) device.barcode = null
+    if (!existingUnit && roundsBeforeEdit.some(hasTypedBarcode)) device.barcode = null
     // Don't check the numbers of units that come from another branch, because that branch has checked them already.
     if (!isFromBranch) checkUnitNumbers(device, label, existingUnit)
     const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'
@@ -352,6 +352,7 @@ async function createUnitRecords(tx: Transaction, asker: Asker, arrivedAt: Date,
 /** A unit's round that ended because its purchase was edited. The new round continues it. */
 interface RoundBeforeEdit {
   device_id: string
+  barcode: string
   round: number
   /** The status of the unit's ID check at the time of the edit. */
   status: VerificationStatus
@@ -413,7 +414,7 @@ async function moveRecordsOfEditedRounds(
 const listRoundsBeforeEdit = async (tx: Transaction, shop: string, editedPurchaseId: string | undefined) =>
   editedPurchaseId
     ? tx.list<RoundBeforeEdit>(sql`
-        select event.device_id, event.round, bill.kind,
+        select event.device_id, event.round, bill.kind, undone.before ->> 'barcode' as barcode,
           undone.before ->> 'verification_status' as status, undone.before ->> 'condition' as condition,
           undone.before ->> 'notes' as notes,
           case when undone.before -> 'asking_paisa' <> undone.before -> 'first_asking_paisa'

@@ -193,16 +193,22 @@ test.each([
   },
 )
 
-test.each([{ added: 'sold before' }, { added: 'new' }])(
-  'a phone $added that takes the line of a checked one must be checked itself if the other stays on the bill',
-  async ({ added }) => {
+test.each([
+  { added: 'sold before', bought: 'again' },
+  { added: 'new', bought: 'again' },
+  { added: 'new', bought: 'for the first time' },
+])(
+  'a phone $added that takes the line of a checked one bought $bought must be checked itself if both are on the bill',
+  async ({ added, bought }) => {
     const { id, owner } = await startShop()
     const soldPhones = [await enterPhone(owner), await enterPhone(owner)] as const
     await sell(owner, { devices: soldPhones.map((phone) => unitLine(phone, 45_000)) })
-    const [checked, other] = soldPhones
+    const [soldPhone, other] = soldPhones
     const usedLine = (imei1: string | null, barcode?: string) =>
       phoneLine(30_000, { condition: 'used', ...(imei1 && { imei1 }), ...(barcode && { barcode }) })
-    const bill = await buy(owner, { kind: 'walk_in', devices: [await usedLine(checked.imei1)] })
+    const checkedLine = await usedLine(bought === 'again' ? soldPhone.imei1 : null)
+    const bill = await buy(owner, { kind: 'walk_in', devices: [checkedLine] })
+    const checked = await expectOk<Device>(owner.get(`/devices/${bill.lines[0]!.device_id}`))
     const check = {
       ...{ cnic_no: '35202-7654321-3', cnic_front_path: 'front.jpg', cnic_back_path: 'back.jpg' },
       ...{ seller_photo_path: 'face.jpg', egadget_result: 'clear', declaration_signed: true },
