@@ -81,8 +81,9 @@ test('a long read lets the tills in between its statements, and still sees one m
   const database = wrapPool(pool, console.error)
   await database.transaction((tx) => tx.script('create table sale (no int); insert into sale values (1)'))
   const sell = () => database.transaction((tx) => tx.run(sql`insert into sale values (1)`))
+  // A read pauses after one such statement, but in its last try only after two.
   const count = async (tx: Transaction) =>
-    (await tx.one<{ sales: number }>(sql`select count(*) as sales, pg_sleep(0.1)::text from sale`)).sales
+    (await tx.one<{ sales: number }>(sql`select count(*) as sales, pg_sleep(0.07)::text from sale`)).sales
   const log: string[] = []
   const read = (whenHalfDone: (times: number) => void) => {
     let times = 0
