@@ -61,6 +61,7 @@ test.each<[string, object]>([
   ['[31/12, 5:42 pm] Bilal: *SALE*\nPrice: 50,000\n[31/12, 5:50 pm] +92 300 7654321: *PAYMENT RECEIVED*\nName: Ali', { kind: 'sale', person: undefined, unknown: ['PAYMENT RECEIVED', 'Name: Ali'] }],
   ['[31/12, 5:42 pm] Bilal: bechi iphone 12\nRate: 50k\n[31/12, 5:50 pm] Bilal: Sold iPhone 13\nCustomer: Ali\nPaid: 20,000', { price: 50_000, person: undefined, paid: undefined }],
   ['[31/12, 5:42 pm] Bilal: *SALE*\n[31/12, 5:43 pm] Bilal: Price: 50,000', { kind: 'sale', price: 50_000, unknown: [] }],
+  ['31/12/2026, 5:42 pm - Bilal: *SALE*\nPrice: 50,000\n31/12/2026, 5:50 pm - +92 300 7654321: *PAYMENT RECEIVED*\nName: Ali', { kind: 'sale', person: undefined, phone: undefined, unknown: ['PAYMENT RECEIVED', 'Name: Ali'] }],
   // The phone
   ['Mobile: 0300-123 4567', { phone: '03001234567', mobile: undefined }],
   ['Mobile: Samsung A54 8/256 used PTA', { mobile: 'Samsung A54 8/256 used PTA', ram: 8, storage: '256GB', condition: 'used', pta: 'pta_approved' }],
@@ -137,6 +138,8 @@ test.each<[string, EntryKind?]>([
   ['*SALE*\nPaid: 40,000 cash + 5,000 online'],
   ['*SALE*\nPaid: 45,000 cash + online'],
   ['*SALE*\nPaid: full'],
+  ['*SALE*\nPaid: -'],
+  ['*SALE*\nType: sale udhaar'],
   ['*SALE*\nMobile: iPhone 12 93,000'],
   ['*SALE*\nMobile: Itel A16 6500'],
   ['*SALE*\nMobile: A15 x 5'],
@@ -173,6 +176,7 @@ test.each<[string, EntryKind?]>([
 test.each([
   ['Received\nDealer: Al Noor\nMobile: Redmi 13C', null],
   ['Kashif paid 20,000', null],
+  ['Paid by Kashif\nAmount: 20,000', null],
   ['Price: 50,000\nPaid: 20,000', null],
   ['Kharidar: Ali\nPrice: 50,000', null],
   ['Kharidar ka naam: Ali\nPrice: 50,000', null],

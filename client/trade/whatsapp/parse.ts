@@ -64,8 +64,11 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
 const startsEntry = ({ field, value, startsMessage }: Line) =>
   !field && (isHeading(value) || (startsMessage && detectEntryKind(value)))
 
-/** WhatsApp puts the time and the sender before each message if several are copied: "[31/12, 5:42 pm] Bilal: ". */
-const senderPattern = /^\[[^\]]*\d:\d\d[^\]]*\][^:]*:\s*/
+/**
+ * WhatsApp puts the time and the sender before each message if several are copied: "[31/12, 5:42 pm] Bilal: ". In an exported chat,
+ * it writes "31/12/2026, 5:42 pm - Bilal: ".
+ */
+const senderPattern = /^(\[[^\]]*\d:\d\d[^\]]*\]|[\d/]+, \d+:\d\d[^:-]*-)[^:]*:\s*/
 
 /** Splits a text into lines, without WhatsApp's formatting marks and the empty fields of a blank form. */
 const parseLines = (text: string): Line[] =>
@@ -80,8 +83,10 @@ const parseLines = (text: string): Line[] =>
       ...parseLine(line.replace(senderPattern, '')),
       startsMessage: senderPattern.test(line),
     }))
-    // "Paid: ❌" says something, but a line of emojis without a label is only decoration.
-    .filter(({ field, value }) => (field ? /[\p{L}\d\p{So}]/u : /[\p{L}\d]/u).test(value))
+    // "Paid: ❌" and "Paid: -" say something, but a line of emojis without a label is only decoration.
+    .filter(({ field, value }) =>
+      (field === 'paid' ? /./ : field ? /[\p{L}\d\p{So}]/u : /[\p{L}\d]/u).test(value),
+    )
 
 function parseLine(text: string): Line {
   const [, label = '', value = ''] = /^([^:=–-]{1,30}?)\s*[:=–-]\s*(.*)$/.exec(text) ?? []
@@ -116,8 +121,7 @@ function renameAmount(kind: EntryKind | null, lines: Line[]): Line[] {
 
 /** Returns what a line says, or `undefined` if it isn't read. */
 function interpretLine({ field, value }: Line): ParsedValues | undefined {
-  if (field === 'kind') return detectEntryKind(value) && {}
-  if (field) return parseValue(field, value)
+  if (field && field !== 'kind') return parseValue(field, value)
   if (isHeading(value)) return {}
   if (isValidPhone(value)) return parseValue('phone', value)
   return findImeis(value).length ? parseValue('imeis', value) : undefined

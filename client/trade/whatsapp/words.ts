@@ -15,8 +15,8 @@ const kindPatterns: Record<EntryKind, RegExp> = {
   purchase: /purchased?|bought|\bbuy\b|khare?ed(?!ar)[ae]?|kharida(?!r)|خرید(?!ار)ا?/i,
   sale: /\b(sale|sold|sell)\b|bech[ai]|farokht|فروخت/i,
   received: /(payment\s*)?(received|recieved|w[au]sool|mile\b|aaye|وصول)/i,
-  // These words must come first: "Ali paid 5,000" means that the shop has received the money.
-  paid: /payment\s*paid|^\P{L}*(paid\b|adaigi|ada\s*kiy[ae]|gave\b|ادا)/iu,
+  // These words must come first: "Ali paid 5,000" and "Paid by Ali" mean that the shop has received the money.
+  paid: /payment\s*paid(?! by\b)|^\P{L}*(paid\b(?! by\b)|adaigi|ada\s*kiy[ae]|gave\b|ادا)/iu,
 }
 export const detectEntryKind = createDetector(kindPatterns)
 
