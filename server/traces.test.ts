@@ -592,6 +592,32 @@ test('an edited bill names the goods that it let go, however its total stayed', 
   ])
 })
 
+test('an edit counts as a loss if the shop pays more than before, and names another money account', async () => {
+  const { owner, manager, ali, phone } = await openShop()
+  const paidOut = await expectOk<{ id: string }>(
+    manager.post('/payments', { party_id: ali.id, direction: 'out', amount: 5_000 }),
+  )
+  await expectOk(manager.put(`/payments/${paidOut.id}`, { amount: 50_000, reason }))
+  const line = await phoneLine(40_000)
+  const bill = { party_id: ali.id, kind: 'walk_in', paid: 0 } as const
+  const bought = await buy(manager, { ...bill, devices: [line] })
+  const dearer = { ...bill, devices: [{ ...line, cost: 60_000 }], reason }
+  await expectOk(manager.post(`/purchases/${bought.id}/replace`, dearer))
+  const sale = { devices: [unitLine(phone, 45_000)] }
+  const sold = await sell(manager, sale)
+  const payment = { method: 'online', bank: 'Meezan Bank' }
+  await expectOk(manager.post(`/sales/${sold.id}/replace`, { ...aSale(sale), payment, reason }))
+
+  const { rows } = await expectOk<{ rows: SecurityEvent[] }>(
+    owner.get('/shop-audit/security?preset=today&kind=void'),
+  )
+  expect(rows.map(({ before, after, amount }) => [before, after, amount])).toEqual([
+    ['Cash (galla)', 'Bank', 0],
+    [40_000, 60_000, -20_000],
+    [5_000, 50_000, -45_000],
+  ])
+})
+
 test('honest work leaves no row', async () => {
   await travelTo(today())
   const { owner, manager, salesman, ali, onUdhaar, bought } = await openShop()

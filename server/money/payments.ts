@@ -302,7 +302,8 @@ export async function correctPayment(
     security: edit.before !== null && {
       ...describeVoidedPayment(party, payment, reason),
       ...edit,
-      amount_paisa: amount - payment.amount_paisa,
+      // Negative: the shop has got less than before, or paid more.
+      amount_paisa: balanceChange(payment) - balanceChange(record),
     },
   })
   if (payment.direction === 'in') await queueReceiptMessage(tx, asker.shop, party.id, correctedPayment)

@@ -52,6 +52,8 @@ interface BillVersion {
   day: Day
   /** The goods that the other version doesn't have. */
   goods: string
+  /** The money account that was paid into or from. */
+  account: string | null
   total_paisa: Paisa
   paid_paisa: Paisa
 }
@@ -76,7 +78,8 @@ async function describeBillEdit(
     ) line`
   const readVersion = (id: string, otherId: string) =>
     tx.one<BillVersion>(sql`
-      select no, void_reason, (select name from party where shop_id = ${shop} and id = party_id) as party, day, total_paisa, paid_paisa, (
+      select no, void_reason, (select name from party where shop_id = ${shop} and id = party_id) as party, day, total_paisa, paid_paisa,
+        (select name from cash_account where shop_id = ${shop} and id = cash_account_id) as account, (
         select concat_ws(' … ', min(name), nullif(max(name), min(name))) from (${goodsSql(id)} except ${goodsSql(otherId)}) goods
       ) as goods
       from ${rawSql(kind)} where shop_id = ${shop} and id = ${id}`)
@@ -84,10 +87,12 @@ async function describeBillEdit(
   const edited = await readVersion(newId, oldId)
   // If the total is the same, look at what was paid.
   const amountColumn = previous.total_paisa === edited.total_paisa ? 'paid_paisa' : 'total_paisa'
-  const listFields = ({ party, day, goods, [amountColumn]: amount }: BillVersion) => ({
+  const listFields = ({ party, day, goods, account, [amountColumn]: amount }: BillVersion) => ({
     party,
     day: formatDay(day),
     goods,
+    // If only one version was paid, the amount tells it.
+    account: previous.account && edited.account && account,
     amount: toRupees(amount),
   })
   return {
@@ -96,7 +101,8 @@ async function describeBillEdit(
     ref: previous.no,
     reason: previous.void_reason,
     ...describeEdit(listFields(previous), listFields(edited)),
-    amount_paisa: edited[amountColumn] - previous[amountColumn],
+    // Negative: the shop gets less than before, or pays more.
+    amount_paisa: (edited[amountColumn] - previous[amountColumn]) * (kind === 'sale' ? 1 : -1),
     link: { type: billKinds[kind].document, id: oldId },
   }
 }
