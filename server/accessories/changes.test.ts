@@ -375,6 +375,23 @@ test('the history tells bills and price changes, newest first', async () => {
   ])
 })
 
+test('an edited purchase keeps its batches, and only a further line opens a new one', async () => {
+  const { id: shop, owner } = await startShop()
+  const item = await enterItem(owner, { opening_qty: 0 })
+  const { id, party_id } = await buy(owner, { misc: [itemLine(item, 10, 100)] })
+  await buy(owner, { misc: [itemLine(item, 1, 300)] })
+  await sell(owner, { misc: [itemLine(item, 2, 900)] })
+  const misc = [itemLine(item, 12, 110), itemLine(item, 5, 120)]
+  const edit = { kind: 'supplier', party_id, misc, paid: 0, reason: 'Typed wrong' }
+  await expectOk(owner.post(`/purchases/${id}/replace`, edit))
+  expect((await owner.get(`/accessories/${item.id}/batches`)).body).toMatchObject([
+    { qty_in: 1, qty_left: 1, unit_cost: 300 },
+    { qty_in: 5, qty_left: 5, unit_cost: 120 },
+    { qty_in: 12, qty_left: 10, unit_cost: 110 },
+  ])
+  await checkBooks(shop)
+})
+
 test('an item goes at its price, to a dealer at the wholesale price, and to everybody at the offer on its days', async () => {
   const { owner } = await startShop()
   const buyers = [await addParty(owner), await addParty(owner, 'Madina', { wholesale: true })]

@@ -15,8 +15,6 @@ export interface ItemStock {
 
 export interface Batch {
   id: string
-  /** The batch's position in the item's history. If a purchase is edited, its new batch takes the place of the old one. */
-  place: number
   qty: number
   value: Paisa
 }
@@ -184,21 +182,14 @@ function addPieces(itemStock: ItemStock, newPieces: Pieces, valuation: Valuation
 }
 
 /**
- * Takes up to `qty` pieces from the batches, the oldest first. With `recordedPieces`, no batch gives more than was recorded for it, or
- * for an empty one at its place: that of an edited purchase's old version.
+ * Takes up to `qty` pieces from the batches, the oldest first. With `recordedPieces`, no batch gives more than was recorded for it.
  */
 function takeFromBatches(batches: Batch[], qty: number, recordedPieces?: BatchPieces[]): BatchPieces[] {
   const pieces_by_batch: BatchPieces[] = []
-  const emptyPlaces = new Map<string | null, number>(
-    batches.filter((batch) => !batch.qty).map(({ id, place }) => [id, place]),
-  )
   let remainingQty = qty
   for (const batch of batches) {
-    const recordedParts = recordedPieces?.filter(
-      (part) => part.batch === batch.id || emptyPlaces.get(part.batch) === batch.place,
-    )
-    const maxQty = recordedParts ? sumOf(recordedParts, (part) => part.qty) : batch.qty
-    const takenQty = Math.min(remainingQty, batch.qty, maxQty)
+    const recordedQty = recordedPieces?.find((part) => part.batch === batch.id)?.qty ?? 0
+    const takenQty = Math.min(remainingQty, batch.qty, recordedPieces ? recordedQty : batch.qty)
     if (takenQty <= 0) continue
     const value = proportionalValue(batch.value, takenQty, batch.qty)
     batch.qty -= takenQty

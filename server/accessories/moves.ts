@@ -127,7 +127,10 @@ function updateSalePrices({ items, itemsBefore, plannedMoves }: MovePlan, isPurc
   })
 }
 
-/** Lists the batches whose pieces or value the plan changes, and the new batches. */
+/**
+ * Lists the batches to which new pieces came (`newBatches`: an edited purchase has some of them already), and the others whose
+ * pieces or value the plan changes.
+ */
 function listChangedBatches({ items, itemsBefore }: MovePlan) {
   const batchesBefore = new Map(
     [...itemsBefore.values()].flatMap(({ batches }) => batches.map((batch) => [batch.id, batch])),
@@ -137,10 +140,11 @@ function listChangedBatches({ items, itemsBefore }: MovePlan) {
   )
   return {
     batches: allBatches.filter(
-      ({ id, qty, value }) => batchesBefore.get(id)?.qty !== qty || batchesBefore.get(id)?.value !== value,
+      ({ newBatch, id, qty, value }) =>
+        !newBatch && (batchesBefore.get(id)?.qty !== qty || batchesBefore.get(id)?.value !== value),
     ),
-    newBatches: allBatches.flatMap(({ newBatch, id, item, place: original_seq }) =>
-      newBatch ? { ...newBatch, id, item, original_seq } : [],
+    newBatches: allBatches.flatMap(({ newBatch, place: original_seq, ...batch }) =>
+      newBatch ? { ...newBatch, ...batch, original_seq } : [],
     ),
   }
 }
@@ -231,9 +235,13 @@ function saveItemMovements(tx: Transaction, asker: Asker, cause: ItemCause, chan
       insert into item_batch (shop_id, id, item_id, source, day, party_id, batch_ref, pack_unit, pack_qty, qty_in,
         value_in_paisa, qty_left, value_left_paisa, original_seq)
       select ${shop}::uuid, id, item, source, ${day}::date, ${cause.party ?? null}::uuid, batch_ref, pack_unit, pack_qty, qty_in,
-        value_in, (select qty from batch where batch.id = added_batch.id), (select value from batch where batch.id = added_batch.id), original_seq
-      from ${rowsSql('newBatches')}
-        as added_batch (id uuid, item uuid, source text, batch_ref text, pack_unit text, pack_qty int, qty_in int, value_in bigint, original_seq bigint)
+        value_in, qty, value, original_seq
+      from ${rowsSql('newBatches')} as added_batch (id uuid, item uuid, source text, batch_ref text, pack_unit text, pack_qty int,
+        qty_in int, value_in bigint, qty int, value bigint, original_seq bigint)
+      -- An edited purchase keeps its batches.
+      on conflict (shop_id, id) do update set (day, party_id, batch_ref, pack_unit, pack_qty, qty_in, value_in_paisa, qty_left, value_left_paisa)
+        = (excluded.day, excluded.party_id, excluded.batch_ref, excluded.pack_unit, excluded.pack_qty, excluded.qty_in, excluded.value_in_paisa,
+          excluded.qty_left, excluded.value_left_paisa)
     ),
     saved_price_change as (
       insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)

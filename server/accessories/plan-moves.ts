@@ -156,7 +156,7 @@ function planMove(
   const id = randomUUID()
   const erasesMovement = movementToUndo && isMistake
   if (erasesMovement) history.undoings.push({ id, undoes: movementToUndo.id })
-  const original_seq = erasesMovement ? null : insertStep(history, id, move)
+  const step = erasesMovement ? undefined : insertStep(history, id, move)
   const { itemStock, costOf } = replayHistory(history)
   // If all pieces went back to the supplier, restore the average cost from before their purchase.
   if (movementToUndo && !isMistake && itemStock.qty <= 0)
@@ -176,10 +176,10 @@ function planMove(
       value_paisa,
       difference: item.value + value_paisa - itemStock.value,
       average_before: item.average,
-      pieces_by_batch: listPiecesByBatch(item, itemStock, id),
+      pieces_by_batch: listPiecesByBatch(item, itemStock, step?.pieces?.pieces_by_batch[0]?.batch),
       undoes: movementToUndo?.id ?? null,
       valuation: history.valuation,
-      original_seq,
+      original_seq: step?.place ?? null,
     },
   }
 }
@@ -277,17 +277,19 @@ function refuseShortage(item: Item, qty: number, { canGoBelowZero, canTakeReserv
 /** An item as it was before the oldest movement that is being undone or edited, and its movements since then. */
 interface ItemHistory {
   initialItem: Item
-  steps: (Step & { place: number })[]
+  steps: PlacedStep[]
   /** The movements that cancel an earlier one, for example of a deleted bill. Returned goods aren't included. */
   undoings: Undoing[]
   /** Where new movements are inserted into `steps`: at the end, or for an edited bill where its old version was. */
   place: number
   valuation: Valuation
-  /** The places of the next new batches. The last one is for all further batches. */
-  batchPlaces: number[]
+  /** Only for an edited purchase: the batches of its old version. The lines of the new version take them over in their order. */
+  replacedBatches: Item['batches']
   /** Only for an edited bill: the item's cost and price before the old version. */
   previousPrices?: PreviousPrices
 }
+
+type PlacedStep = Step & { place: number }
 
 /** The position of a new movement: after all others. Stored as null. */
 const endOfHistory = Infinity
@@ -310,14 +312,9 @@ function createHistory(item: Item, pastMovements: Movement[], valuation: Valuati
       returnedStepId: movement.undoes,
       ...piecesForStep(movement),
     }))
-  const defaults = { place: endOfHistory, valuation, batchPlaces: [endOfHistory] }
-  return {
-    initialItem: rollBackMovements(item, movements),
-    steps,
-    undoings,
-    ...defaults,
-    ...findReplacedVersion(item, movements),
-  }
+  const initialItem = rollBackMovements(item, movements)
+  const defaults = { place: endOfHistory, valuation, replacedBatches: [] }
+  return { initialItem, steps, undoings, ...defaults, ...findReplacedVersion(initialItem, movements) }
 }
 
 /** Returns the cost and the batches of a movement's pieces, if they can't be calculated from earlier steps. */
@@ -368,20 +365,19 @@ function rollBackMovements(item: Item, movements: Movement[]): Item {
   return initialItem
 }
 
-/** For an edited bill: finds the place of its old version in the item's history, which the new version takes. */
+/** For an edited bill: finds the batches of its old version, and its place in the item's history. The new version takes them over. */
 function findReplacedVersion(item: Item, movements: Movement[]) {
   const replacedMovements = movements.filter(({ is_replaced }) => is_replaced)
   const [firstMovement] = replacedMovements
   const undoingMovement = replacedMovements.find(({ undoes, is_return }) => undoes && !is_return)
   if (!firstMovement || !undoingMovement) return {}
-  const batchPlaces = replacedMovements
-    .filter(({ undoes }) => !undoes)
-    .flatMap(({ pieces_by_batch: [part] }) => item.batches.find(({ id }) => id === part?.batch)?.place ?? [])
-    .sort((one, other) => one - other)
+  const arrivals = replacedMovements.filter(({ undoes, qty_delta }) => !undoes && qty_delta > 0)
   return {
     place: Math.min(...replacedMovements.map(({ place }) => place)),
     ...(firstMovement.valuation && { valuation: firstMovement.valuation }),
-    ...(batchPlaces.length && { batchPlaces }),
+    replacedBatches: item.batches.filter(({ id }) =>
+      arrivals.some(({ pieces_by_batch }) => pieces_by_batch[0]?.batch === id),
+    ),
     previousPrices: {
       average_before: undoingMovement.average_before,
       price_before: undoingMovement.price_before ?? item.price,
@@ -389,33 +385,34 @@ function findReplacedVersion(item: Item, movements: Movement[]) {
   }
 }
 
-/** Inserts a new movement into the steps, and returns its position. */
+/** Inserts a new movement into the steps, and returns its step. */
 function insertStep(
-  { initialItem, steps, place: newStepPlace, valuation, batchPlaces }: ItemHistory,
+  { initialItem, steps, place: newStepPlace, valuation, replacedBatches }: ItemHistory,
   id: string,
   move: ItemMove,
 ) {
-  const step = { id, place: newStepPlace, valuation, returnedStepId: null }
+  const step: PlacedStep = { id, place: newStepPlace, qty: 0, valuation, returnedStepId: null }
   if ('undo' in move) {
     const undoneStep = steps.find((earlierStep) => earlierStep.id === move.undo)!
     // An edited return keeps its place among the movements. But if it now belongs to a later sale, it can't come before that
     // sale.
     step.place = Math.max(newStepPlace, undoneStep.place)
-    insertByPlace(steps, { ...step, qty: -undoneStep.qty, returnedStepId: undoneStep.id })
-  } else if ('out' in move) insertByPlace(steps, { ...step, qty: -move.out })
+    step.qty = -undoneStep.qty
+    step.returnedStepId = undoneStep.id
+  } else if ('out' in move) step.qty = -move.out
   else {
     const { item: _, in: qty, value_paisa: value, ...newBatch } = move
-    const batch = {
-      id,
-      place: batchPlaces.length > 1 ? batchPlaces.shift()! : batchPlaces[0]!,
-      qty: 0,
-      value: 0,
-      newBatch: { ...newBatch, qty_in: qty, value_in: value },
+    let batch = replacedBatches.find((replacedBatch) => !replacedBatch.newBatch)
+    if (!batch) {
+      batch = { id, place: replacedBatches.at(-1)?.place ?? endOfHistory, qty: 0, value: 0 }
+      insertByPlace(initialItem.batches, batch)
     }
-    insertByPlace(initialItem.batches, batch)
-    insertByPlace(steps, { ...step, qty, pieces: { value, pieces_by_batch: [{ batch: id, qty, value }] } })
+    batch.newBatch = { ...newBatch, qty_in: qty, value_in: value }
+    step.qty = qty
+    step.pieces = { value, pieces_by_batch: [{ batch: batch.id, qty, value }] }
   }
-  return step.place
+  insertByPlace(steps, step)
+  return step
 }
 
 /** Inserts an element after all those with the same or an earlier position. */
@@ -425,8 +422,11 @@ const insertByPlace = <Placed extends { place: number }>(list: Placed[], element
 /** 1 if pieces came in, -1 if they left. A movement without pieces counts as 1. */
 const signOfMovement = (qty: number) => Math.sign(qty) || 1
 
-/** Lists how many pieces a movement added to each batch, or took from it: both are positive. A new batch comes first. */
-function listPiecesByBatch(itemBefore: Item, itemAfter: Item, newBatchId: string): BatchPieces[] {
+/**
+ * Lists how many pieces a movement added to each batch, or took from it: both are positive. The batch in which new pieces came in
+ * (`ownBatchId`) stands first.
+ */
+function listPiecesByBatch(itemBefore: Item, itemAfter: Item, ownBatchId?: string | null): BatchPieces[] {
   const direction = signOfMovement(itemAfter.qty - itemBefore.qty)
   const batchesBefore = new Map(itemBefore.batches.map((batch) => [batch.id, batch]))
   const pieces_by_batch = itemAfter.batches
@@ -435,8 +435,8 @@ function listPiecesByBatch(itemBefore: Item, itemAfter: Item, newBatchId: string
       qty: direction * (qty - (batchesBefore.get(id)?.qty ?? 0)),
       value: direction * (value - (batchesBefore.get(id)?.value ?? 0)),
     }))
-    .filter(({ batch, qty, value }) => qty || value || batch === newBatchId)
-    .sort((a, b) => Number(b.batch === newBatchId) - Number(a.batch === newBatchId))
+    .filter(({ batch, qty, value }) => qty || value || batch === ownBatchId)
+    .sort((a, b) => Number(b.batch === ownBatchId) - Number(a.batch === ownBatchId))
   const missingQty = direction * (itemAfter.qty - itemBefore.qty) - sumOf(pieces_by_batch, ({ qty }) => qty)
   return missingQty
     ? [...pieces_by_batch, { batch: null, qty: missingQty, value: missingQty * itemAfter.average }]
@@ -532,7 +532,7 @@ function listUndoneIds(undoings: Undoing[]) {
 
 interface Item extends ItemStock {
   id: string
-  batches: (Batch & { newBatch?: NewBatch & { qty_in: number; value_in: Paisa } })[]
+  batches: (Batch & { place: number; newBatch?: NewBatch & { qty_in: number; value_in: Paisa } })[]
   label: string
   price: Paisa
   markup_pct: number | null

@@ -110,7 +110,8 @@ create table item_batch (
   shop_id uuid not null,
   id uuid not null,
   seq bigint not null generated always as identity,
-  -- Only for a batch of an edited purchase: the `seq` of the batch from the first version of the purchase, whose place it takes.
+  -- Only for a batch that was added when its purchase was edited: the `seq` of an earlier batch of this purchase, whose place in the
+  -- order it shares.
   original_seq bigint,
   item_id uuid not null,
   source text not null check (source in ('opening', 'purchase', 'adjust', 'transfer', 'return')),
