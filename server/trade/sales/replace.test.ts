@@ -73,6 +73,19 @@ test('an asking price that a sale has set outlives its edit, and neither its del
   expect(await asking()).toBe(45_000)
 })
 
+test('a phone that came back and was priced anew keeps that price when it is sold on the edited bill again', async () => {
+  const { owner, phone, cable } = await startStockedShop()
+  const dear = { ...unitLine(phone, 52_000), new_asking_price: 52_000 }
+  const sale = await sell(owner, { devices: [dear], misc: [itemLine(cable, 1, 300)] })
+  const line_ids = sale.lines.flatMap((line) => (line.device_id ? line.id : []))
+  await expectOk(owner.post('/returns/sale', { invoice_id: sale.id, line_ids, settlement: 'refund' }))
+  await expectOk(owner.patch(`/devices/${phone.id}`, { asking_price: 48_000 }))
+
+  const goods = { devices: [unitLine(phone, 48_000)], misc: [itemLine(cable, 1, 300)] }
+  await expectOk(owner.post(`/sales/${sale.id}/replace`, { ...aSale(goods), reason: 'He took it after all' }))
+  expect((await owner.get(`/devices/${phone.id}`)).body.asking_price).toBe(48_000)
+})
+
 test('an edit that is refused, early or halfway, leaves the old bill whole and uses up no number', async () => {
   const { shop, owner, phone, cable, ali, sale, edit, path } = await startWithSale()
   const before = await readLedger(shop.id)

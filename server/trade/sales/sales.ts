@@ -82,7 +82,9 @@ async function replaceSale(
   const loan = await tx.find<{ id: string; device_id: string }>(sql`
     select id, device_id from loan
     where shop_id = ${asker.shop} and invoice_id = ${id} and device_id = any(${request.devices.map((line) => line.device_id)}::uuid[])`)
-  // Reversing the old bill also undoes its changes of asking prices, so the new bill makes them again.
+  const carriedReturns = await carryReturnedGoods(tx, asker.shop, 'sale', id, document)
+  // Reversing the old bill also undoes its changes of asking prices, so the new bill makes them again. Those of returned phones
+  // belong to the new bill already.
   const priceChanges = await tx.list<{ device_id: string; price: number; reason: string | null }>(sql`
     select device_id, coalesce((data ->> 'to')::float8, 0) as price, data ->> 'reason' as reason from device_event
     where shop_id = ${asker.shop} and document_id = ${id} and type = 'price_changed' and not reversed`)
@@ -92,7 +94,6 @@ async function replaceSale(
       ? { ...line, new_asking_price: priceChange.price, asking_reason: priceChange.reason }
       : line
   })
-  const carriedReturns = await carryReturnedGoods(tx, asker.shop, 'sale', id, document)
   const soldUnits = await listMovedUnits(tx, asker.shop, id, 'sold')
   const reversedSale = await reverseSale(tx, asker, id, {
     kind: 'correction',
