@@ -76,7 +76,9 @@ export function replaySteps<Item extends ItemStock>(initialStock: Item, steps: S
     if (qty > 0) addPieces(itemStock, presetPieces!, valuation, shortfalls)
     piecesByStep.set(
       id,
-      qty > 0 ? presetPieces! : removePieces(itemStock, -qty, valuation, shortfalls, presetPieces),
+      qty > 0
+        ? presetPieces!
+        : removePieces(itemStock, -qty, valuation, shortfalls, presetPieces, returnedStepId !== null),
     )
     if (itemStock.qty > 0) itemStock.average = Math.round(itemStock.value / itemStock.qty)
     else itemStock.value = 0 - sumOf(shortfalls, (shortfall) => shortfall.value)
@@ -103,6 +105,7 @@ function removePieces(
   valuation: Valuation,
   shortfalls: Shortfall[],
   recordedPieces?: Pieces,
+  isReturn = false,
 ): Pieces {
   const availableQty = Math.min(qty, Math.max(0, itemStock.qty))
   const pieces_by_batch = takeFromBatches(
@@ -123,7 +126,7 @@ function removePieces(
     itemStock.qty > qty &&
     remainingValue >= Math.min(...estimatedValues) * (1 - maxCostDeviation) &&
     remainingValue <= Math.max(...estimatedValues) * (1 + maxCostDeviation) &&
-    (valuation === 'avg' || !qtyFromOtherBatches)
+    (valuation === 'avg' || !isReturn || !qtyFromOtherBatches)
   const value = usesRecordedCost
     ? recordedPieces.value
     : recordedPieces || valuation === 'fifo'

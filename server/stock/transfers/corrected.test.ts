@@ -129,6 +129,26 @@ test('a deleted sale leaves no profit behind if the purchase that was edited sin
   for (const { id } of [home, branch]) await checkBooks(id)
 })
 
+test('cables that stay behind take the difference if the purchase of those in a branch was a mistake', async () => {
+  const home = await startShop()
+  const branch = await home.openBranch()
+  await expectOk(home.owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
+  const [cable, charger] = [
+    await enterItem(home.owner, { opening_qty: 0 }),
+    await enterItem(home.owner, { opening_qty: 0 }),
+  ]
+  const misc = [itemLine(cable, 3, 120), itemLine(charger, 1, 500)]
+  const { id, party_id } = await buy(home.owner, { misc })
+  await buy(home.owner, { misc: [itemLine(cable, 5, 110)] })
+  await expectOk(home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 3 }] }))
+  const edit = { kind: 'supplier', party_id, misc: misc.slice(1), paid: 0, reason: 'Typed wrong' }
+  await expectOk(home.owner.post(`/purchases/${id}/replace`, edit))
+  // Of the five cables at 110 each, three have gone to the branch for 120 each. The charger has cost 500.
+  expect(await readLedger(home.id)).toMatchObject({ inventory: 500 + 190 })
+  expect((await readLedger(home.id)).cogs ?? 0).toBe(0)
+  for (const { id } of [home, branch]) await checkBooks(id)
+})
+
 test('a purchase that was typed twice is deleted, even if a branch has sold some of the goods since', async () => {
   const home = await startShop()
   const branch = await home.openBranch()
