@@ -357,6 +357,18 @@ test('a credit and a payment pay what is due, and "Adjust" pays the oldest bill 
   expect(await open()).toEqual([1_000, 0])
 })
 
+test('after "Adjust", nobody is asked for money that the shop owed him, beside a phone that is promised for later', async () => {
+  const ali = await meet()
+  const phone = await addDocument(shop, 'invoice', ali.id, 30_000, addDays(shopDay(new Date()), 9))
+  const returned = await addDocument(shop, 'purchase', ali.id, 0)
+  const purchase = await addDocument(shop, 'purchase', ali.id, 10_000)
+  await returned.change(-8_000)
+  expect(await asked(ali)).toBe(0)
+  await shop.owner.post(`/payments/settle/${ali.id}`, {})
+  expect(await asked(ali)).toBe(0)
+  expect([await returned.open(), await purchase.open(), await phone.open()]).toEqual([0, 0, 28_000])
+})
+
 test('money for a repair that is put right above it stays free beside a phone that is promised for later', async () => {
   const ali = await meet()
   const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))

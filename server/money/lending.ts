@@ -15,7 +15,7 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
 import { changeDebt, settleAfterKhataChange } from './debts.ts'
-import { isDocument, listOpenDebts, type OpenDebt } from './open-debts.ts'
+import { isDocument, listOpenDebts, type OpenDebt, sortAsCovered } from './open-debts.ts'
 import { type Settlement, saveSettlements, settle } from './settlements.ts'
 
 /** Len-den: money lent or borrowed without a bill. It is repaid by len-den in the other direction, or by a normal payment. */
@@ -99,9 +99,12 @@ async function settleOpenBills(
   return { total: toRupees(total) }
 }
 
-/** Plans what "Adjust" sets against each other. Len-den pays only documents. */
+/**
+ * Plans what "Adjust" sets against each other, in the order in which it is covered already. So nobody is asked for more afterwards.
+ * Len-den pays only documents.
+ */
 async function planSettlement(tx: Transaction, shop: string, partyId: string) {
-  const openDebts = await listOpenDebts(tx, shop, partyId)
+  const openDebts = sortAsCovered(await listOpenDebts(tx, shop, partyId))
   const selectDebts = (direction: Direction, isWanted: (debt: OpenDebt) => boolean) =>
     openDebts.filter((debt) => debt.direction === direction && isWanted(debt))
   const isLending = ({ type }: OpenDebt) => type === 'lending'

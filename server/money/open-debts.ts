@@ -74,3 +74,12 @@ export const sortForPayment = (debts: OpenDebt[], day: Day): OpenDebt[] => [
 
 /** Whether it is a debt for goods or work, and not for money that was given. */
 export const isDocument = ({ type }: OpenDebt) => type !== 'payment' && type !== 'lending'
+
+/**
+ * Sorts debts in the order in which other money on the khata covers them: bills come last, the oldest first. `left-to-pay.ts` uses the
+ * same order.
+ */
+export const sortAsCovered = (debts: OpenDebt[]): OpenDebt[] => {
+  const isBill = (debt: OpenDebt) => isDocument(debt) && !debt.is_credit
+  return debts.toSorted((a, b) => Number(isBill(a)) - Number(isBill(b)))
+}

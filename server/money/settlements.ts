@@ -3,7 +3,14 @@ import type { Direction } from '../../contract/ledger/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { isAskedForOn, isDocument, listOpenDebts, type OpenDebt, sortForPayment } from './open-debts.ts'
+import {
+  isAskedForOn,
+  isDocument,
+  listOpenDebts,
+  type OpenDebt,
+  sortAsCovered,
+  sortForPayment,
+} from './open-debts.ts'
 
 /*
  * Settlements: debts of a party and debts of the shop that were set against each other. What is still open on a debt follows from
@@ -200,10 +207,8 @@ function payOldestFirst(openDebts: OpenDebt[], payment: OpenDebt, day: Day, only
   const isNewer = (debt: OpenDebt) => openDebts.indexOf(debt) > openDebts.indexOf(payment)
   const isLending = ({ type }: OpenDebt) => type === 'lending'
   const owedDebts = openDebts.filter(({ direction }) => direction !== payment.direction)
-  // `left-to-pay.ts` covers the documents in the same order.
-  const isBill = (debt: OpenDebt) => isDocument(debt) && !debt.is_credit
   const coveredParts = settle(
-    owedDebts.filter((debt) => !isLending(debt)).toSorted((a, b) => Number(isBill(a)) - Number(isBill(b))),
+    sortAsCovered(owedDebts.filter((debt) => !isLending(debt))),
     openDebts.filter((debt) => debt.direction === payment.direction && debt !== payment),
   )
   // Money from before a loan doesn't pay the loan back.
