@@ -285,10 +285,12 @@ export async function correctPayment(
   const correctedPayment = await saveAndPostPayment(tx, asker, party, record, { ...payment, reversalResult })
   await rewriteDebt(tx, asker, id, describeDebt(party, correctedPayment, record))
   await settleAfterKhataChange(tx, asker, party.id)
-  const chosenDebts = payment.has_chosen_bills
-    ? await listChosenDebts(tx, asker.shop, correctedPayment.id)
-    : undefined
-  await payWithPayment(tx, asker, party.id, correctedPayment.id, chosenDebts)
+  if (amount > payment.amount_paisa) {
+    const chosenDebts = payment.has_chosen_bills
+      ? await listChosenDebts(tx, asker.shop, correctedPayment.id)
+      : undefined
+    await payWithPayment(tx, asker, party.id, correctedPayment.id, chosenDebts)
+  }
   const edit = describeEdit(
     { day: formatDay(payment.day), amount: toRupees(payment.amount_paisa) },
     { day: formatDay(day), amount: correction.amount },
