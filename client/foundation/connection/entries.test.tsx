@@ -317,6 +317,33 @@ test('a refused entry that was opened again is on the device as it was corrected
   expect(useOutbox.getState().queue).toMatchObject([{ body: tea(600), error: 'English day_closed' }])
 })
 
+test('a refused entry that turns out to be saved leaves the waiting list, and a second one can be saved', async () => {
+  const answers = [refusal(502), refusal(409, 'key_reused', { no: 'EXP-7' })]
+  const requests = mockServer({}, () => answers.shift())
+  const { put } = useOutbox.getState()
+  const names = { kind: 'expense' as const, label: 'Tea' }
+  const write = { method: 'POST' as const, path: '/api/v1/expenses', shopId: 'shop' }
+  put({
+    id: 'refused',
+    ...write,
+    ...names,
+    body: tea(500),
+    userId: 'bilal',
+    userName: 'Bilal',
+    error: 'Closed',
+  })
+  const entry = { key: 'refused', end() {} }
+  const save = (amount: number) =>
+    sendEntry(entry, { ...write, body: tea(amount) }, { waitingListFields: names }).catch((error) => error)
+  await save(600)
+  const error = (await save(700)) as AlreadySavedError
+  expect(useOutbox.getState().queue).toEqual([])
+  error.treatAsNew()
+  await save(700)
+  expect(requests.map(keyOf)).toEqual(['refused', 'refused', entry.key])
+  expect(entry.key).not.toBe('refused')
+})
+
 test('a return, which can’t wait on the device, is told as well, and counts once when it is typed anew', async () => {
   const answers = [refusal(502), refusal(422, 'day_closed')]
   const requests = mockServer({}, () => answers.shift())

@@ -202,7 +202,9 @@ function startWrite(
       // If the form is closed, the user can't send the entry again. So the outbox does it.
       if (outboxItem && isUndecided && (!isSeen || isUnreachable(error)))
         return waitInOutbox(isSeen ? { ...outboxItem, contentHash: undefined } : outboxItem)
-      if ((waitingItem || !isSeen) && error instanceof ApiError)
+      // An entry that was saved before needn't wait any longer: its form asks whether the user means a second one.
+      const staysInWaitingList = waitingItem && !isSavedBefore(error)
+      if ((staysInWaitingList || !isSeen) && error instanceof ApiError)
         put({
           ...(outboxItem || waitingItem || { ...entryFields, label }),
           error: error.messageEn,
