@@ -51,6 +51,31 @@ test('of two quick taps the second one counts for nothing that the first has ope
   expect(await api('/sales')).toEqual([])
 })
 
+test('on a phone, two quick taps on "Save" lead to the missing customer, but choose nobody', async () => {
+  const visit = await openPage(await startServer(), { language: 'en', width: 360 })
+  const { page, server, say } = visit
+  const { api, write, press, tap } = await createShop(visit)
+  for (let i = 10; i < 18; i++) await api('/parties', { name: `Customer ${i}`, kinds: ['customer'] })
+  await page.goto(`${server.baseUrl}/repairs/new`)
+  await page.getByText('Customer 17').waitFor()
+  await write('counter.phoneName', 'Oppo A57')
+  await press('Battery')
+  await page.getByText(say('rwho.shop'), { exact: true }).click()
+  const save = page.getByRole('button', { name: say('counter.saveAndPrint'), exact: true })
+  await save.scrollIntoViewIfNeeded()
+  await page.waitForTimeout(1000)
+  const { x, y, height } = (await save.boundingBox())!
+  // Once the page has moved to the customers, one of them lies where the button was.
+  for (let i = 0; i < 2; i++) {
+    await page.touchscreen.tap(x + 100, y + height / 2)
+    await page.waitForTimeout(150)
+  }
+  await page.waitForTimeout(500)
+  expect(await page.getByText(/^Customer 1\d$/).count()).toBeGreaterThan(1)
+  await page.getByText('Customer 12').click()
+  await tap('counter.change')
+})
+
 test('on a small phone, an edit that somebody else has overtaken says so in sight, and opens the new bill', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 360 })
   const { page, server, say } = visit

@@ -1,5 +1,6 @@
 import { announceToScreenReader } from '../text/screenReader.ts'
 import type { TextValue } from '../text/translator.ts'
+import { blockTapsBriefly } from './sheetStack.ts'
 
 const fieldSelector = 'input:not([type=file], [readonly]), textarea, select'
 
@@ -51,6 +52,8 @@ export function focusAndHighlight(
 ) {
   target?.focus({ preventScroll: true })
   target?.scrollIntoView({ block: 'center' })
+  // The page has moved under the finger, so ignore a second tap. It could choose a customer from the list that is there now.
+  blockTapsBriefly()
   announceToScreenReader(reason)
   // Highlight the element, because the focus alone is easily overlooked.
   const outlineStyle = (colour: string) => ({ outline: `3px solid ${colour}`, outlineOffset: '4px' })
