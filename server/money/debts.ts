@@ -145,22 +145,6 @@ export async function changeDebt(tx: Transaction, asker: Asker, documentId: stri
 }
 
 /**
- * Takes back what an undone return has credited to its bill, and what the bill's credit has paid because of it: these settlements were
- * saved by the same request, so they have the time of the return. An earlier return may have left enough money for them, but that
- * money lay unused before.
- */
-export async function takeBackCredit(
-  tx: Transaction,
-  asker: Asker,
-  documentId: string,
-  { at, to_khata_paisa }: { at: Date; to_khata_paisa: Paisa },
-) {
-  await tx.run(sql`
-    delete from settlement where shop_id = ${asker.shop} and made_by = ${documentId} and at = ${at}`)
-  await changeDebt(tx, asker, documentId, { difference_paisa: to_khata_paisa })
-}
-
-/**
  * Moves a debt to another party, because the document was entered for the wrong one. What the first party had paid on the
  * document is that party's money again.
  */

@@ -280,28 +280,6 @@ test('a correction starts from a bill without its return, also when what that le
   await checkBooks(shop.id)
 })
 
-test('a return that is undone no longer pays other bills, though an earlier return has left enough money for them', async () => {
-  const { id, owner } = await startShop()
-  const { id: party_id } = await addParty(owner)
-  const misc = [{ description: 'Case', qty: 1, unit_price: 1000 }]
-  const otherBill = await sell(owner, { party_id, misc, paid: 0 })
-  const payment = await expectOk<{ id: string }>(
-    owner.post('/payments', { party_id, direction: 'in', amount: 1000 }),
-  )
-  const sale = await sell(owner, { party_id, misc: [misc[0]!, misc[0]!] })
-  const takeBack = (line: number) =>
-    expectOk<SavedReturn>(owner.post('/returns/sale', linesBack(sale, [line], { settlement: 'credit' })))
-  await takeBack(0)
-  await expectOk(owner.post(`/payments/${payment.id}/void`, why))
-  const readDue = async () => (await expectOk<Sale>(owner.get(`/sales/${otherBill.id}`))).balance_due
-  expect(await readDue()).toBe(1000)
-  const secondReturn = await takeBack(1)
-  expect(await readDue()).toBe(0)
-  await expectOk(owner.post(`/returns/${secondReturn.id}/void`, why))
-  expect(await readDue()).toBe(1000)
-  await checkBooks(id)
-})
-
 test('a return is not undone once its goods have moved on, and a phone that was bought back is not returned', async () => {
   const { shop, owner, phone, cable, take, back, get } = await startWithSale()
   const made = await take({}, [0, 1])

@@ -8,7 +8,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { markVoided } from '../../core/mark-voided.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
-import { takeBackCredit } from '../../money/debts.ts'
+import { changeDebt } from '../../money/debts.ts'
 import { type BoxItemHandover, handOverBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits, undoUnitMoves } from '../../stock/moves.ts'
 import { formatUnitName } from '../../stock/units.ts'
@@ -38,7 +38,7 @@ export async function reverseReturn(
   await markVoided(tx, asker, 'bill_return', liveReturn.id, reversal.reason)
   // An edited return changes the debt only once, when `saveReturn` saves the new version. So what its credit has paid stays paid.
   if (liveReturn.to_khata_paisa && liveReturn.bill_id !== newBillId)
-    await takeBackCredit(tx, asker, liveReturn.bill_id, liveReturn)
+    await changeDebt(tx, asker, liveReturn.bill_id, { difference_paisa: liveReturn.to_khata_paisa })
   const soldUnits = await listSoldUnits(tx, shop, liveReturn.id)
   await handOverBoxItems(
     tx,
