@@ -39,7 +39,10 @@ export function createQueuedHistory() {
     if (!leavesApp) navigationTimer = setTimeout(finishNavigation, navigationTimeoutMs)
     go(steps)
   }
-  /** The index of the page on the screen, while the browser returns to it. The user has pressed "back" although a sheet was open. */
+  /**
+   * If the user presses "back" while a sheet is open, only the sheet is closed, and the browser has to return to the page. Until it
+   * has, this is the page's index in the history.
+   */
   let returnIndex: number | undefined
 
   return Object.assign(history, {
@@ -51,7 +54,7 @@ export function createQueuedHistory() {
         const isPop = update.action === 'POP'
         const index = window.history.state?.idx
         if (isPop && returnIndex !== undefined) {
-          // A second "back" can arrive before the browser has returned. Then return from there.
+          // The user has pressed "back" again before the browser had returned. So the browser has to go forward by more pages.
           if (index !== returnIndex) return goAndWait(returnIndex - index)
           returnIndex = undefined
         } else if (isPop && !navigationTimer && update.delta && isSheetOpen()) {

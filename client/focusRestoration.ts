@@ -35,7 +35,7 @@ function describePosition(control: Element): ControlPosition {
 
 function findControl({ rowKey, index, label }: ControlPosition, main: Element) {
   if (!rowKey) return listControls(main).find((control) => controlLabel(control) === label)
-  // Two lists on a page can have rows with the same key, so prefer the element with the remembered name.
+  // Two lists on a page can have rows with the same key, so prefer the element with the remembered label.
   const matches = [...main.querySelectorAll(`[data-key="${CSS.escape(rowKey)}"]`)].map(
     (row) => listControls(row)[index],
   )
@@ -45,14 +45,15 @@ function findControl({ rowKey, index, label }: ControlPosition, main: Element) {
 /** What the user has typed since the last function key, while no field had the focus. */
 let typedLetters = ''
 
+/** Collects the letters that the user types while no field has the focus. A function key opens another page, so it clears them. */
 function rememberTypedLetters({ key, target }: KeyboardEvent) {
   if (/^F\d/.test(key) || !isPassiveFocus(target)) typedLetters = ''
   else if (key.length === 1) typedLetters += key
 }
 
 /**
- * Focuses the heading of a newly opened page. After a function key, focuses what the page begins with, so that the user can type
- * or press Enter. After "back", focuses the link that he had followed.
+ * Focuses the heading of a newly opened page. After a function key, focuses the page's search field or its button for a new entry,
+ * so that the user can type or press Enter. After "back", focuses the link that he had followed.
  */
 export function useFocusRestoration() {
   const { key, pathname, state } = useLocation()
@@ -101,7 +102,7 @@ const contentTimeoutMs = 5000
 
 /**
  * Focuses the element that `find` returns, or else the heading, as soon as it appears. Stops when the user taps or presses a key.
- * `insertsTypedLetters`: letters that he types before that don't stop this, and are put into the focused field.
+ * `insertsTypedLetters`: the user may already type before the element appears. The letters are then put into the focused field.
  */
 function focusWhenLoaded(
   find: (main: Element) => HTMLElement | null | undefined,

@@ -24,7 +24,7 @@ translator.redrawTexts()
 const browserHistory = createQueuedHistory()
 ignoreRepeatedEnter()
 createLiveRegion()
-// Files of an older release are deleted after some time.
+// If a file of the app can't be loaded, look for a new release. The server deletes the files of older releases after some time.
 addEventListener('vite:preloadError', checkForNewRelease)
 document.addEventListener('copy', handleCopy)
 document.addEventListener('keyup', scrollToFocused)

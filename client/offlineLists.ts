@@ -17,7 +17,7 @@ interface OfflineList {
   /** The maximum age of the cached list. An older one is loaded again. */
   maxAgeMinutes: number
 }
-/** Creates a function that returns the entry for a path. Its cached list may be at most this old. */
+/** Creates a function that turns the path of a list into an `OfflineList` with the given maximum age. */
 const createListFunction =
   (maxAgeMinutes: number) =>
   <Path extends string>(path: KnownPath<'GET', Path>): OfflineList => ({ path, maxAgeMinutes })
@@ -27,7 +27,7 @@ const dailyList = createListFunction(24 * 60)
 const findCached = <Answer>(path: string) => queryCache.getQueryData<Answer>([activeShopKey(), path])
 
 const maxCachedBrands = 8
-const pauseBetweenRoundsMs = 30_000
+const pauseBetweenChecksMs = 30_000
 
 /** Lists what to load, starting with what a sale needs. */
 function* selectOfflineLists(): Generator<OfflineList> {
@@ -76,6 +76,6 @@ export async function keepOfflineListsFresh(signal: AbortSignal) {
       if (signal.aborted || shopKey !== activeShopKey()) break
       await prefetch(path, { isForOfflineUse: true })
     }
-    await sleep(pauseBetweenRoundsMs)
+    await sleep(pauseBetweenChecksMs)
   }
 }

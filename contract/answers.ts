@@ -33,7 +33,7 @@ export interface RouteContract {
   answer?: z.ZodType | typeof file
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: a mark is written beside its record, where the fields are plain to see
+// biome-ignore lint/suspicious/noExplicitAny: a field's schema can't know the type of the object that will contain it
 type Parent = any
 
 interface Marks {
@@ -94,6 +94,7 @@ export function findSecretMark(schema: z.core.$ZodType): ((parent: unknown) => b
 
 /** Returns the schemas that a schema directly contains, including every option of a union. */
 export function listChildSchemas(schema: z.core.$ZodType): z.core.$ZodType[] {
+  // These are the schema library's names for the parts of optional fields, lists, records, unions, intersections and conversions.
   const { innerType, element, valueType, options, left, right, out } = schema._zod.def as unknown as Record<
     string,
     z.core.$ZodType | undefined

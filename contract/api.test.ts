@@ -6,7 +6,7 @@ import { writesWithoutSavedNotice } from './writes.ts'
 
 const soundsSecret = /cost|profit|margin|cogs|stock_value|payable_after/
 
-/** The fields of an answer that sound like cost or profit, and of which nobody has said who may see them. */
+/** Lists the fields of an answer whose names sound like cost or profit, but that have no mark which says who may see them. */
 function listUnmarked(schema: z.core.$ZodType, path: string): string[] {
   if (!(schema instanceof z.ZodObject))
     return listChildSchemas(schema).flatMap((part) => listUnmarked(part, path))

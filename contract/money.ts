@@ -23,11 +23,9 @@ export const sumRupees = (amounts: Rupees[]): Rupees => toRupees(sumOf(amounts, 
 export const subtractRupees = (amount: Rupees, subtracted: Rupees): Rupees =>
   toRupees(Math.max(0, toPaisa(amount) - toPaisa(subtracted)))
 
-/**
- * Rounds an amount to whole rupees, because nobody has paisa in cash: up for money that the shop takes, down for money that it
- * gives back.
- */
+/** Rounds up to whole rupees, for money that the shop receives: nobody has paisa in cash. */
 export const roundUpRupees = (amount: Rupees): Rupees => Math.ceil(toRupees(toPaisa(amount)))
+/** Rounds down to whole rupees, for money that the shop pays, or that a customer already has on his khata. */
 export const roundDownRupees = (amount: Rupees): Rupees => Math.floor(toRupees(toPaisa(amount)))
 
 /** Splits an amount in proportion to the weights, or evenly if all weights are 0. The last part gets the rounding difference. */

@@ -33,7 +33,10 @@ export const Party = strictObject({
   wholesale: z.boolean(),
   /** Positive: the party owes the shop. Negative: the shop owes the party. */
   balance: money,
-  /** The balance without money that the shop has borrowed (len-den). Negative: the party's money that pays its next bill. */
+  /**
+   * The balance without money that the shop has borrowed from the party (len-den). Negative: the shop holds this amount for the
+   * party, and can use it for the party's next bill.
+   */
   bills_balance: money,
 })
 export type Party = z.output<typeof Party>

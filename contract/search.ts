@@ -28,12 +28,12 @@ export const normalizeText = (text: string) =>
     .trim()
 
 /**
- * Splits a search for people into words. A party matches if it contains all of them, in any order.
+ * Splits a search text into words. A match contains all of them, in any order.
  *
  * A phone number is one word, without its country code: +92 300 1234567 becomes 3001234567. A document number such as R-42 is one
  * word, too.
  */
-export const splitPeopleSearch = (search: string) =>
+export const splitSearch = (search: string) =>
   search
     .replace(/(^|\D)(?:\+|00)92[\s(-]*0?[\s)-]*(?=3)/, '$1')
     .split(/\s+/)
@@ -107,9 +107,10 @@ export function nameContainsWords({ name, name_ur }: PersonName, search: string)
 }
 
 /*
- * Goods are searched in one text per row: the name, a tab and the other details, normalized by `normalizeGoodsText`. A blank
- * marks a number, a new line marks an amount of memory (GB, TB), and # marks a fixed value such as the condition. Fixed values
- * are in capitals, so that a search for "one" doesn't find every "#PHONE".
+ * A search for goods looks at one text for each unit or item: the name, a tab and the other details, normalized by
+ * `normalizeGoodsText`. In this text, each number follows a blank. Amounts of memory (GB, TB) and battery levels follow a line
+ * break instead. Fixed values, such as the condition, begin with # and are in capitals, so that a search for "one" doesn't find
+ * every "#PHONE".
  */
 
 /**
@@ -199,7 +200,7 @@ const joinNumbers = (search: string) =>
 /** Splits a search for goods into words. A row matches if it contains all of them, in any order. */
 export function parseGoodsSearch(search: string): GoodsWord[] {
   // An IMEI or phone number is one word, however it is grouped.
-  const [number = '', ...others] = splitPeopleSearch(search)
+  const [number = '', ...others] = splitSearch(search)
   if (!others.length && /^\d{7,16}$/.test(number)) return [parseGoodsWord(number)]
   const words: string[] = []
   const parts = joinNumbers(search)
@@ -270,7 +271,8 @@ interface SearchableTexts {
 }
 
 /**
- * Ranks a row of a search: 2 if its name contains all typed words, 1 if they are in the whole row, and 0 if a word is missing.
+ * Ranks a unit or item in a search. 2: its name contains all typed words. 1: some words are only in its other details, its codes,
+ * or the name of its seller, borrower or customer. 0: a word is missing.
  */
 export function rankMatch(
   wantedWords: GoodsWord[],

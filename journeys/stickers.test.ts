@@ -32,13 +32,13 @@ async function show(asked: Record<string, string>, lang: DocumentLanguage, count
   const query = StickerQuery.parse({ ids: units.map(({ id }) => id).join(), ...asked })
   const stickers = printStickers(aPaper({ lang }), query, units, {
     shop: { style: 'line', text: () => ({ en: 'Hall Road Mobiles', ur: 'ہال روڈ موبائلز' }) },
-    name: { style: 'title', text: () => 'Samsung Galaxy S24 Ultra', essential: true },
+    name: { style: 'title', text: () => 'Samsung Galaxy S24 Ultra', isOnSmallStickers: true },
     specs: { style: 'small', text: () => '256 GB Titanium Black' },
     battery: { style: 'small', text: () => ({ en: 'Battery 91%', ur: 'بیٹری 91%' }) },
     condition: { style: 'small', text: () => ({ en: 'Used', ur: 'استعمال شدہ' }) },
-    price: { style: 'large', text: () => 'Rs. 289,500', essential: true },
-    barcode: { style: 'barcode', text: () => imei, essential: true },
-    imei: { style: 'line', text: () => imei, essential: true },
+    price: { style: 'large', text: () => 'Rs. 289,500', isOnSmallStickers: true },
+    barcode: { style: 'barcode', text: () => imei, isOnSmallStickers: true },
+    imei: { style: 'line', text: () => imei, isOnSmallStickers: true },
   })
   await showPage(await contentOf(stickers))
 }

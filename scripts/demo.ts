@@ -18,17 +18,17 @@ async function fillDataFolder() {
   })
   await lockFolder(DATA_DIR)
   await refuseUsedFolder(DATA_DIR)
-  const draftFolder = await createDraftFolder(DATA_DIR)
+  const unfinishedFolder = await createUnfinishedFolder(DATA_DIR)
   let database: Database | undefined
   const { staff, credentials } = await fillShop({
     days: 182,
     async openApp() {
-      database = await openDatabase({ ...environment, DATA_DIR: draftFolder })
+      database = await openDatabase({ ...environment, DATA_DIR: unfinishedFolder })
       await refuseUsedDatabase(database)
       // Don't wait until the data is on the disk. If the script is interrupted, it starts again from the beginning anyway.
       await database.transaction((tx) => tx.script('set synchronous_commit to off'))
       // Ignore all settings except the data folder. With a message gateway, the demo would send real messages.
-      return buildApp(database, readEnvironment({ DATA_DIR: draftFolder }))
+      return buildApp(database, readEnvironment({ DATA_DIR: unfinishedFolder }))
     },
     async onMonth(month) {
       console.log(`Living through ${month} …`)
@@ -36,7 +36,8 @@ async function fillDataFolder() {
       await database?.transaction((tx) => tx.script('analyze'))
     },
   }).finally(() => database?.close())
-  for (const name of await readdir(draftFolder)) await rename(join(draftFolder, name), join(DATA_DIR, name))
+  for (const name of await readdir(unfinishedFolder))
+    await rename(join(unfinishedFolder, name), join(DATA_DIR, name))
 
   const { owner, manager, salesmen, technician } = staff
   const people = [owner, manager, ...salesmen, technician]
@@ -50,20 +51,20 @@ ${people.map(({ phone, role, name }) => `  ${phone}  ${name}, ${role}`).join('\n
 The provider's control room, at /control, opens to ${providerPhone} with the same password.`)
 }
 
-const draftName = 'demo.unfinished'
+const unfinishedName = 'demo.unfinished'
 
 /** Returns a temporary folder for the new shop. The shop is moved to the data folder only when it is complete. */
-async function createDraftFolder(folder: string): Promise<string> {
-  const draftFolder = join(folder, draftName)
-  await rm(draftFolder, { recursive: true, force: true })
-  process.once('exit', () => rmSync(draftFolder, { recursive: true, force: true }))
+async function createUnfinishedFolder(folder: string): Promise<string> {
+  const unfinishedFolder = join(folder, unfinishedName)
+  await rm(unfinishedFolder, { recursive: true, force: true })
+  process.once('exit', () => rmSync(unfinishedFolder, { recursive: true, force: true }))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => process.exit(1))
-  return draftFolder
+  return unfinishedFolder
 }
 
 async function refuseUsedFolder(DATA_DIR: string) {
   const files = await readdir(DATA_DIR)
-  if (files.some((name) => name !== draftName && !name.startsWith('lock-')))
+  if (files.some((name) => name !== unfinishedName && !name.startsWith('lock-')))
     throw new StartRefusal(
       `${DATA_DIR} holds data already, and the demo shop takes an empty folder. Nothing was changed. Set DATA_DIR to another one, here and for npm start.`,
     )

@@ -10,7 +10,7 @@ import pg from 'pg'
 /** The programs that the tests need besides Node.js. The keys are the Debian packages that contain them. */
 const programs = {
   chromium: { name: 'Chromium', find: () => findOnPath('chromium', 'chromium-browser', 'google-chrome') },
-  // Needs half the processor time of Chromium, but can't save a page's data on the disk.
+  // This browser needs half the processor time of Chromium, but can't save a page's data on the disk.
   'chromium-headless-shell': {
     name: 'Chromium without windows',
     find: () => findOnPath('chromium-headless-shell'),

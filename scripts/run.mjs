@@ -7,7 +7,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const [major, minor] = process.versions.node.split('.').map(Number)
-// Vite doesn't run on the versions in between.
+// Vite, which builds the screens, doesn't run on other versions of Node.js.
 const isSupportedVersion = major === 20 ? minor >= 19 : major === 22 ? minor >= 12 : major > 22
 if (!isSupportedVersion) {
   console.error(
@@ -44,8 +44,8 @@ function arePackagesInstalled() {
 }
 
 /**
- * Whether this machine needs a package. Of the optional ones, only the binaries for its own platform are checked: npm skips
- * others that don't support this version of Node.js.
+ * Whether this machine needs a package. An optional package is needed only if it contains a program for this kind of machine: npm
+ * may have skipped all other optional packages.
  */
 function isNeeded({ optional, devOptional, os, cpu, libc }) {
   if (!optional && !devOptional) return true

@@ -31,8 +31,8 @@ export const createCodeMatcher = (code: string) => (item: Pick<ItemRow, 'sku' | 
   [item.sku, item.barcode, ...(item.codes ?? [])].includes(code.toUpperCase())
 
 /**
- * Returns how many pieces can be sold or used, without those that are built into repaired phones. Negative: the shop has sold
- * more pieces than it had entered.
+ * Returns how many pieces can be sold or used, without those that are built into phones in repair (`fitted`). Negative: the shop
+ * has sold more pieces than it had entered.
  */
 export const availableQty = ({ qty, fitted }: Pick<ItemRow, 'qty' | 'fitted'>) =>
   Math.max(qty - fitted, Math.min(qty, 0))
@@ -42,9 +42,9 @@ export const availableQty = ({ qty, fitted }: Pick<ItemRow, 'qty' | 'fitted'>) =
  * returned unchanged.
  */
 const createLabelFunction =
-  (prefix: string) =>
+  (textKeyPrefix: string) =>
   (value: string): TextValue =>
-    translator.has(prefix + value) ? buildTextKey(prefix, value) : { en: value }
+    translator.has(textKeyPrefix + value) ? buildTextKey(textKeyPrefix, value) : { en: value }
 
 export const itemKindLabel = createLabelFunction('acc.cat.')
 export const gradeLabel = createLabelFunction('acc.grades.')

@@ -97,6 +97,7 @@ interface PartProps {
 }
 
 function TradeLines({ shop, onChanged }: PartProps) {
+  // `null`: the shop has no list of its own, and trades all kinds of goods.
   const [modules, setModules] = useState(shop.modules_custom ? shop.modules : null)
   const saveModules = useShopMutation('PATCH', () => `/api/v1/admin/shops/${shop.id}/modules`)
   return (

@@ -15,6 +15,7 @@ interface Props {
 
 export function TradeLinePicker({ value, onChange }: Props) {
   const modules = value ?? ['laptops', 'accessories']
+  // A shop sells laptops if `laptops` is in the list, but phones if `no_mobiles` is not.
   const soldTradeLines = tradeLines.filter(
     (tradeLine) => modules.includes(moduleForTradeLine(tradeLine)) !== (tradeLine === 'mobiles'),
   )

@@ -67,8 +67,8 @@ export function useFormKey(): string {
 }
 
 /**
- * "Back" returns to the visit of the earlier page, and a link from an edit to a new bill starts a new visit. The next step of a
- * wizard continues the visit.
+ * Whether a navigation leaves the present visit. "Back" returns to the visit of the earlier page, and a link from an edit to a new
+ * bill starts a new visit. The next step of a wizard continues the visit.
  */
 const leavesVisit = (visit: Visit, navigationType: NavigationType, editedBillId: string | null) =>
   navigationType === 'POP' || (navigationType === 'PUSH' && visit.editedBillId !== editedBillId)
@@ -91,22 +91,26 @@ export function useDraftState<Value>(
   return [value, setValue]
 }
 
-/** A `useState` for fields that change together. Each field is saved as its own draft, under the prefix and its name. */
+/**
+ * A `useState` for fields that change together. Each field is saved as its own draft. `formPrefix`, such as `sale.`, begins the
+ * names of all drafts of the form.
+ */
 export function useDraftFields<Fields extends object>(
-  prefix: string,
+  formPrefix: string,
   initial: () => Fields,
 ): [Fields, Dispatch<SetStateAction<Fields>>] {
-  const [storagePrefix] = useState(() => buildStorageKey(prefix))
+  const [storagePrefix] = useState(() => buildStorageKey(formPrefix))
   const [fields, setFields] = useState(() => {
     const restoredFields = Object.entries(initial()).map(([name, initialValue]) => [
       name,
-      restoreDraft(prefix + name, () => initialValue),
+      restoreDraft(formPrefix + name, () => initialValue),
     ])
     return Object.fromEntries(restoredFields) as Fields
   })
   useEffect(() => {
-    for (const [name, value] of Object.entries(fields)) saveDraft(prefix + name, storagePrefix + name, value)
-  }, [prefix, storagePrefix, fields])
+    for (const [name, value] of Object.entries(fields))
+      saveDraft(formPrefix + name, storagePrefix + name, value)
+  }, [formPrefix, storagePrefix, fields])
   return [fields, setFields]
 }
 
@@ -136,14 +140,15 @@ export interface DraftedEntry extends Entry {
   begin: () => void
 }
 
-export function useDraftedEntry(prefix: string): DraftedEntry {
+export function useDraftedEntry(formPrefix: string): DraftedEntry {
   const [entry] = useState(() => {
-    const storagePrefix = buildStorageKey(prefix)
-    const save = (field: string, value: unknown) => saveDraft(prefix + field, storagePrefix + field, value)
+    const storagePrefix = buildStorageKey(formPrefix)
+    const save = (field: string, value: unknown) =>
+      saveDraft(formPrefix + field, storagePrefix + field, value)
     // Save the key only when the entry is sent. If the user duplicates the tab before that, each tab must use its own key.
-    const sentKey = restoreDraft<string | null>(`${prefix}key`, () => null)
+    const sentKey = restoreDraft<string | null>(`${formPrefix}key`, () => null)
     let currentKey = sentKey ?? newUuid()
-    let isTypedAnew = restoreDraft(`${prefix}isTypedAnew`, () => false)
+    let isTypedAnew = restoreDraft(`${formPrefix}isTypedAnew`, () => false)
     return {
       get isTypedAnew() {
         return isTypedAnew
@@ -168,6 +173,7 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
         isTypedAnew = false
       },
       begin() {
+        // Let the form save drafts again. The `null` tells a late `end()` of the previous entry that the drafts belong to this one.
         clearedPrefixes.delete(storagePrefix)
         save('key', null)
       },
@@ -177,8 +183,8 @@ export function useDraftedEntry(prefix: string): DraftedEntry {
 }
 
 /** Returns a function that deletes the drafts of a form. */
-export function useClearDrafts(prefix: string | undefined) {
-  const [storagePrefix] = useState(() => prefix && buildStorageKey(prefix))
+export function useClearDrafts(formPrefix: string | undefined) {
+  const [storagePrefix] = useState(() => formPrefix && buildStorageKey(formPrefix))
   return () => void (storagePrefix && removeDrafts(storagePrefix))
 }
 
@@ -189,9 +195,9 @@ function removeDrafts(storagePrefix: string) {
 }
 
 /** Fills in the form that is opened next. */
-export function presetDrafts(prefix: string, values: Record<string, unknown>) {
-  for (const key of presetValues.keys()) if (key.startsWith(prefix)) presetValues.delete(key)
-  for (const [field, value] of Object.entries(values)) presetValues.set(prefix + field, value)
+export function presetDrafts(formPrefix: string, values: Record<string, unknown>) {
+  for (const key of presetValues.keys()) if (key.startsWith(formPrefix)) presetValues.delete(key)
+  for (const [field, value] of Object.entries(values)) presetValues.set(formPrefix + field, value)
 }
 
 // Keep the drafts when the user signs out, because he may be back in a minute. Delete them when somebody else signs in.
@@ -246,7 +252,10 @@ export function useUnsavedList<Item>(name: string): [Item[], (change: (list: Ite
   ]
 }
 
-/** Counts the entries of these lists in all shops. Only the user who was signed in last can have any. */
+/**
+ * Counts the entries of all lists that `useUnsavedList` has stored, in all shops. Only the user who was signed in last can have
+ * any.
+ */
 export function countUnsavedItems() {
   try {
     const keys = Object.keys(localStorage).filter((key) => key.startsWith('draft:'))
@@ -291,5 +300,5 @@ function removeStored(
   }
 }
 
-// Do this while the file is loaded: the first change of the session already deletes old drafts.
+// Take over the drafts as soon as this file is loaded, because the first change of the session already deletes old drafts.
 takeOverDrafts()

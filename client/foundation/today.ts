@@ -3,8 +3,8 @@ import { businessDayOf, type Day } from '../../contract/days.ts'
 import { localDate } from './format/dates.ts'
 
 /*
- * A page can stay open for days, for example on a till that is never switched off. So a choice such as "Tomorrow" is stored by
- * its name, and its date is calculated at each render.
+ * A page can stay open for days, for example on a till that is never switched off. So a choice such as "Tomorrow" is stored as the
+ * number of days from today, and its date is calculated at each render.
  */
 
 /** Calls the listener whenever the user returns to the page. Returns a function that removes the listener. */

@@ -92,7 +92,8 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
   })
   useEffect(() => {
     if (!isAwaitingNamesakes || namesakes.isSearching) return
-    // Somebody who presses Enter twice must see the names before the second time counts.
+    // Keep the save button blocked for a moment after the namesakes appear. Otherwise a quick second Enter would save the party
+    // before the user has seen them.
     const timer = setTimeout(saveUnlessNamesakes, hasNamesakes ? earlyTapMs : 0)
     return () => clearTimeout(timer)
   }, [isAwaitingNamesakes, namesakes.isSearching, hasNamesakes])

@@ -106,7 +106,8 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   const [isAdding, setAdding] = useState(false)
   const labelId = useId()
   const q = useDebouncedText(search)
-  // A search lists this kind before the others (`first`), because a dealer can be a customer, too. Labs are searched alone.
+  // A search also finds parties of other kinds, and lists them after those of `kind`: a dealer can also be a customer. Only a
+  // search for labs finds nobody else.
   const kindParamName = q && kind !== 'technician' ? 'first' : 'kind'
   const partiesQuery = usePartiesQuery({ q, ...(kind && { [kindParamName]: kind }) })
   const { data: parties, error, refetch } = partiesQuery

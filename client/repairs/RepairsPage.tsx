@@ -124,7 +124,7 @@ export function RepairsPage() {
   )
 }
 
-/** Loads all open repairs together. The list of all repairs grows for years, so it is paginated. */
+/** Loads the open repairs in one request. The list of all repairs is paginated, because it grows for years. */
 function useRepairs(open_only: boolean, q: string) {
   const path = `/api/v1/repairs${queryString({ open_only: String(open_only), q })}` as const
   const queryOptions = { search: q !== '' }

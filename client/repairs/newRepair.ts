@@ -12,7 +12,8 @@ import { findFaultNames } from './record.tsx'
 
 /**
  * Returns the initial values of the form. Everything that the user types is stored as text. A `DayOrOffset` is a date, or a number
- * of days from today.
+ * of days from today. `labBack`: the day on which the lab will return the phone. `receivedItems`: what the customer leaves with his
+ * phone, such as the charger.
  */
 export const newRepairForm = () => ({
   customer: null as Party | null,
@@ -33,6 +34,7 @@ export const newRepairForm = () => ({
 })
 export type RepairForm = ReturnType<typeof newRepairForm>
 
+/** Returns the request that saves the repair. `unitId`: set if the phone belongs to the shop, and not to a customer. */
 function buildRepairRequest(form: RepairForm, unitId: string | null): NewRepair {
   const { customer, imei, faultText, technician } = form
   const readyBy = resolveDay(form.readyBy)
@@ -94,7 +96,8 @@ export function useSaveNewRepair(
   )
   const isPending = createRepair.isPending || sendToLab.isPending
   const openRepair = ({ id }: { id: string }) => navigate(`/repairs/${id}`, { replace: true })
-  // Only wait for the repair: the form that the user has left still sends the phone to the lab, and prints the slip.
+  // If the user returns while the repair is still being saved, wait for the answer and open the repair. Don't send the phone to the
+  // lab or print the slip again: the code of the form that he left still does both.
   useResumeIfSending(entry, () =>
     createRepair.mutate(buildRepairRequest(form, unitId), { onSuccess: openRepair }),
   )

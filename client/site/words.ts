@@ -10,4 +10,5 @@ export function useTextByKey() {
 /** The CSS classes for the root of a page with long texts. Elements inside must set no line height of their own. */
 export const useReadingFontClass = () => (useUiLanguage().ur ? 'urdu leading-[2.15]' : 'leading-[1.55]')
 
+/** Returns the numbers from 1 to `count`. */
 export const countList = (count: number) => Array.from({ length: count }, (_, index) => index + 1)

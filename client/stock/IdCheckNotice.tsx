@@ -62,7 +62,7 @@ export function IdCheckNotice({ unit, reason, onReason }: Props) {
  * Whether this user may sell the unit with the entered reason. Anybody may skip a pending ID check, but only the owner may sell a
  * phone that is flagged as stolen.
  */
-export const mayPassIdCheck = (
+export const maySellDespiteIdCheck = (
   { verification_status }: Pick<Device, 'verification_status'>,
   reason: string,
   role: Role | undefined,

@@ -4,8 +4,8 @@ import { useOutbox } from '../foundation/connection/outbox.ts'
 import { ApiError, apiGet } from '../foundation/connection/requests.ts'
 
 /**
- * Returns the customer's money on his khata that can pay a new bill. While one of his entries waits in the outbox, it is 0, because
- * that entry may have used it up.
+ * Returns the customer's free money, which can pay a new bill. It is the negative part of `bills_balance`. While an entry of this
+ * customer waits in the outbox, returns 0, because that entry may have used up the money.
  */
 export function findUsableFreeMoney(party: Party): Rupees {
   const hasWaitingEntry = useOutbox

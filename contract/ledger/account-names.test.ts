@@ -4,7 +4,7 @@ import { translateAccountName, translateLoggedName } from './account-names.ts'
 test.each([
   ['Cash (galla)', 'گلہ'],
   ['Meezan Bank', 'Meezan Bank'],
-  // The marks keep the arrow's way among Latin names too: from HBL to the galla, read from the right.
+  // The invisible characters keep the order of Latin names, too: read from right to left, the money goes from HBL to the galla.
   ['HBL → Cash (galla)', '\u2067\u2068HBL\u2069 ← \u2068گلہ\u2069\u2069'],
 ])('%s is read in Urdu as %s', (text, ur) => {
   expect(translateAccountName(text)).toEqual({ en: text, ur })

@@ -18,7 +18,8 @@ const urduNames = new Map(Object.values(defaultAccountNames).map(({ en, ur }) =>
  */
 export function translateAccountName(text: string) {
   const names = text.split(' → ').map((name) => urduNames.get(name) ?? name)
-  // Urdu is read from right to left, so the arrow is reversed. The marks around the names keep this order for Latin names, too.
+  // Urdu is read from right to left, so the arrow is reversed. The invisible characters around the names keep this order even if
+  // the names are in Latin letters.
   const ur =
     names.length > 1 ? `\u2067${names.map((name) => `\u2068${name}\u2069`).join(' ← ')}\u2069` : names[0]!
   return { en: text, ur }
@@ -27,10 +28,10 @@ export function translateAccountName(text: string) {
 /**
  * Translates the name in an activity entry if it is an account's name. Other names stay unchanged: a customer can be called Bank.
  */
-export const translateLoggedName = ({ action, entity }: { action: string; entity: string }, ref: string) =>
+export const translateLoggedName = ({ action, entity }: { action: string; entity: string }, name: string) =>
   entity === 'cash_account' || (entity === 'ledger_group' && action === 'create')
-    ? translateAccountName(ref)
-    : { en: ref, ur: ref }
+    ? translateAccountName(name)
+    : { en: name, ur: name }
 
 /**
  * Returns the name in a row of the owner's security list, in English and Urdu. Only the names of money accounts are translated.

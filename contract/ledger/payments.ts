@@ -78,7 +78,7 @@ export const PaymentResult = strictObject({
   no: z.string(),
   amount: money,
   allocations: z.array(strictObject({ document_id: z.string(), document_no: z.string(), amount: money })),
-  /** What the payment's allocations left over. It stays on the khata as an advance. */
+  /** The part of the payment that has paid no document. This part stays on the khata as an advance. */
   unallocated: money,
   party_balance_after: money,
 })
@@ -152,8 +152,8 @@ export const LendingSummary = strictObject({
   /** The part of the khata that isn't len-den: bills, payments and old balances. */
   bills: money,
   /**
-   * What could pay open bills. `in`: free money that the party has paid. `out`: free money that the shop has paid. `both`: what
-   * the two still owe each other on different documents.
+   * The amounts that could pay open bills. `in`: free money that the party has paid. `out`: free money that the shop has paid.
+   * `both`: debts of the party and debts of the shop that could be set against each other.
    */
   settle: strictObject({
     in: strictObject({ amount: money }),

@@ -11,7 +11,7 @@ import {
   type ShopSettings,
 } from './settings.ts'
 
-// Don't give the fields of `SettingsChanges` defaults: a request contains only some fields, and the others must not change.
+/** A text that the user can remove: a blank text becomes `null`. */
 const clearableText = (maxLength: number) =>
   z
     .string()
@@ -52,7 +52,10 @@ export const PriceCode = z
 
 const saleRule = z.enum(['allow', 'manager', 'pin'])
 
-/** The settings that the owner can change. If a field is an object, the whole object is replaced. */
+/**
+ * The settings that the owner can change. If a field is an object, the whole object is replaced. Don't give these fields defaults:
+ * a default would also change settings that the request doesn't contain.
+ */
 export const SettingsChanges = z
   .object({
     name: z.string().trim().min(2).max(120),

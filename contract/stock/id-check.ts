@@ -50,7 +50,7 @@ export const SavedVerification = VerificationResult.extend({
   check_token: z.string(),
   /** The name of the branch that bought the phone, if it is another one. */
   bought_in: textOrNull,
-  /** True: these are the papers of an earlier seller. They can't be changed. */
+  /** True: this is the ID check of an earlier seller, which can't be changed. */
   is_past: z.boolean(),
   cnic_no: textOrNull,
   cnic_front_path: textOrNull,
@@ -68,7 +68,7 @@ export const SavedVerification = VerificationResult.extend({
 })
 export type SavedVerification = z.output<typeof SavedVerification>
 
-/** `at`: the `check` of an entry in the unit's history, to get the papers of that time. Default: the latest. */
+/** `at`: the number `check` of an entry in the unit's history, to get the ID check of that time. Default: the latest ID check. */
 const HistoryEntryQuery = z.object({ at: z.coerce.number().int().min(1).max(1_000_000).optional() })
 
 export const idCheckApi = {

@@ -46,7 +46,8 @@ export const UnitDealSide = strictObject({
 export type UnitDealSide = z.output<typeof UnitDealSide>
 
 /**
- * Whether an entry is about the sale of the unit. Only these amounts are shown to all users, because the others reveal its cost.
+ * Whether an entry is about the sale of the unit. All users may see the amounts of such entries. The amounts of all other entries
+ * reveal the unit's cost.
  */
 export const isAboutSale = ({ kind }: { kind: string }) =>
   ['sale', 'payment_in', 'return_sale'].includes(kind)
@@ -70,7 +71,7 @@ export const UnitTimelineEntry = strictObject({
   doc_id: textOrNull,
   payment_id: z.string().optional(),
   device_id: z.string(),
-  /** The `at` parameter with which `GET /devices/:id/verification` returns the seller's papers of that time. */
+  /** The `at` parameter with which `GET /devices/:id/verification` returns the ID check of that time. */
   check: z.number().optional(),
   reason: textOrNull.optional(),
   data: DeviceHistoryEntry.shape.data.optional(),

@@ -103,9 +103,10 @@ export type LockCheck = Record<string, (typeof lockAnswers)[number]>
 export const isSaleBlockedByLock = (unit: { lock_type: LockType | null; lock_checks: LockCheck | null }) =>
   !unit.lock_type &&
   Object.entries(unit.lock_checks ?? {}).some(
-    ([item, answer]) => answer === 'not_cleared' && item !== 'carrier',
+    ([question, answer]) => answer === 'not_cleared' && question !== 'carrier',
   )
 
+/** The questions of the lock check, for each category of units. */
 export const lockCheckItems = {
   phone: ['activation', 'frp', 'account', 'carrier'],
   tablet: ['activation', 'frp', 'account', 'carrier'],

@@ -30,7 +30,7 @@ export const authorityReasons = {
   },
 }
 
-/** Translates a stored explanation. The tax authority's own messages are returned unchanged. */
+/** Translates the stored explanation why a bill was not filed. The tax authority's own messages are returned unchanged. */
 export const translateAuthorityReason = (storedText: string) =>
   Object.values(authorityReasons).find(({ en, ur }) => storedText === en || storedText === ur) ?? {
     en: storedText,

@@ -93,8 +93,8 @@ const purchaseRow = strictObject({
   goods: z.array(strictObject({ category: z.enum(deviceCategories).nullable(), count: z.number() })),
 })
 /**
- * A salesman sees the amounts of a purchase only if he entered it himself and nobody has edited it: the total of one phone is its
- * cost, and so is what is left to pay if nothing was paid.
+ * A salesman sees the amounts of a purchase only if he entered it himself and nobody has edited it. Otherwise the total or the
+ * unpaid amount could tell him the cost of a phone.
  */
 export const PurchaseRow = revealSecretsIf(purchaseRow, isPricedBy)
 export type PurchaseRow = z.output<typeof PurchaseRow>

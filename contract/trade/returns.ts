@@ -27,7 +27,7 @@ export const SaleReturnRequest = z.object({
   /** Only if the bill has no customer: who returned the goods. */
   party_id: id.nullish(),
   settlement: ReturnSettlement,
-  /** Default for both amounts: they follow from `settlement`. */
+  /** `settlement` decides the default of `refund_amount` and `kept_amount`. */
   refund_amount: rupees.nullish(),
   kept_amount: rupees.nullish(),
   cash_account_id: id.nullish(),
@@ -146,16 +146,21 @@ function createReturnsSchema(kind: ReturnKind) {
       phones: count,
       amount,
       refund: amount,
+      /** The part of the price that wasn't given back. */
       kept: amount,
       to_khata: amount,
       profit_undone: secret(money),
+      /** The effect of the returns on profit. */
       net: secret(money),
+      /** The number of returns in which the customer bought another phone instead. */
       took_another: count,
+      /** The number of returned goods that the shop has sold again. */
       sold_again: count,
       in_warranty: count,
       /** The number of deleted returns. No other figure includes them. */
       voided: count,
       phones_sold: count,
+      /** The returned phones, in percent of the sold phones. */
       rate_pct: z.number().nullable(),
     }),
     rows: z.array(ReturnRecord),

@@ -88,7 +88,7 @@ export function calculateSaleTotals(sale: SaleTotalsInput, shop: Partial<TaxSett
   const discountShares = splitDiscount(discount, taxedLines, grossTotal)
   const netAmounts = taxedLines.map((line, index) => line.amount - discountShares[index]!)
   const taxAmounts = taxedLines.every((line) => line.rate === sale.tax_rate && !line.inclusive)
-    ? // One rate for all: the tax is that of the whole bill, and the lines only share it.
+    ? // If all lines have the same rate and no price includes tax, calculate the tax on the whole bill, then split it.
       splitByWeight(
         toPaisa(roundTax((roundTax(grossTotal - discount) * sale.tax_rate) / 100)),
         netAmounts,
@@ -139,6 +139,7 @@ function listTaxedLines(sale: SaleTotalsInput, shop: Partial<TaxSettings>): Taxe
   const { units, misc, tax_rate } = sale
   const pricesIncludeTax = Boolean(shop.tax_enabled && shop.tax_inclusive)
   const toTaxedLine = (line: LineIdentity & SeenTax, amount: Rupees, currentTax: Tax): TaxedLine => {
+    // A late write keeps the tax that the screen has shown, because the customer has already paid this amount.
     const seenTax = sale.usesSeenTax ? line.seen_tax : null
     const { rate, inclusive } = seenTax ?? findSavedTax(sale, line) ?? (tax_rate > 0 ? currentTax : noTax)
     return { amount, ...(rate > 0 ? { rate, inclusive } : noTax) }

@@ -20,7 +20,7 @@ import { installmentMonths, saleStatuses } from './values.ts'
 const textOrNull = z.string().nullable()
 const boxItemKind = z.enum(boxItemKinds)
 
-/** The tax that the screen has shown for a line. A sale that waited on a device is booked with it. */
+/** The tax that the screen has shown for a line. A sale that waited on a device is booked with this tax. */
 const seenTax = z.object({ rate: z.number().min(0).max(100), inclusive: z.boolean() }).nullish()
 
 export const SaleDeviceLine = z.object({
@@ -81,7 +81,9 @@ export const SaleRequest = z.object({
   paid: rupees,
   /** Default: cash. */
   payment: PaymentDetails.nullish(),
-  /** The cash that the customer handed over. An edit leaves it out: the saved amount stays while the payment does. */
+  /**
+   * The cash that the customer handed over. Missing in an edit: the saved amount stays, unless the edit changes the payment.
+   */
   cash_tendered: rupees.nullish(),
   /** The part of the customer's change (money to give back) that pays his old udhaar instead. */
   khata_adjust: rupees.nullish(),

@@ -29,7 +29,7 @@ export function dueDayAfter(day: Day, months: number, dueDay: number): Day {
 export const dueDayOfMonth = (chosenDay?: number | null, firstDue?: Day | null) =>
   chosenDay || Number(firstDue?.slice(8)) || 10
 
-/** The due dates of all installments. Default for the first one: the month after the sale. */
+/** Returns the due dates of all installments. Without `first_due`, the first one is due in the month after the sale. */
 export function dueDates(
   { months, due_day, first_due }: { months: number; due_day?: number | null; first_due?: Day | null },
   saleDay: Day,
@@ -41,7 +41,7 @@ export function dueDates(
   )
 }
 
-/** All installments of a plan. The last one is whatever is left. */
+/** Returns all installments of a plan. The last one is the amount that remains after the others. */
 export const installmentSchedule = (plan: Plan): { seq: number; due_date: Day; amount_paisa: Paisa }[] =>
   dueDates(plan, plan.first_due).map((due_date, index) => ({
     seq: index + 1,

@@ -87,7 +87,7 @@ const soldAt = (tax_rate: number, tax_inclusive: boolean, goods = {}) => ({
 const wasTaxed = (...lines: EditedSale['lines']) => ({ edited: { tax_rate: 18, lines } })
 const phone = { device_id: 'a15' }
 const cable = { accessory_id: 'cable' }
-/** A line of the saved bill without a unit, and the line of the edit that continues it. */
+/** A line of the saved bill that isn't a unit. In the edit, the line that replaces it has the fields of `continues`. */
 const soldLine = (id: string, goods = {}) => ({ ...goods, id })
 const continues = (sold_line_id: string) => ({ sold_line_id })
 

@@ -67,6 +67,7 @@ function addAmountParts(text: string, decimals: number): number | undefined {
     const value = Number(`${digits}e${zeros}`)
     // Refuse "1 lakh 50": some people mean 150,000, others 100,050.
     const isUnclear = !zeros && (fraction.length > decimals || (sum > 0 && value < 100))
+    // After a word such as "hazar" (thousand), only a smaller amount can follow: "50 hazar 1 lakh" is refused.
     if (Number.isNaN(value) || value >= upperLimit || isUnclear) return
     sum += value
     upperLimit = zeros && 10 ** zeros

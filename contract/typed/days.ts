@@ -30,12 +30,12 @@ const weekdayPattern =
 
 /** Parses a text that contains nothing but a day with its year. */
 export function parseDay(text: string): Day | undefined {
-  const line = foldDigits(text.toLowerCase())
+  const cleanedText = foldDigits(text.toLowerCase())
     .replace(/\p{Cf}/gu, '')
     .replace(weekdayPattern, ' ')
     .replace(/(\d)(?:st|nd|rd|th)\b/g, '$1 ')
-  if (!/^[\s\d\p{L}/.,،-]+$/u.test(line)) return
-  const parts = line.match(/\d+|\p{L}+/gu) ?? []
+  if (!/^[\s\d\p{L}/.,،-]+$/u.test(cleanedText)) return
+  const parts = cleanedText.match(/\d+|\p{L}+/gu) ?? []
   // The month can come first: "Feb 15 2027".
   if (parts[0] && parseMonth(parts[0])) parts.splice(0, 2, parts[1] ?? '', parts[0])
   const [dayOfMonth = '', month = '', year = ''] = parts[0]?.length === 4 ? [...parts].reverse() : parts

@@ -22,8 +22,8 @@ interface PhoneParts {
 
 /** Parses a number with its country code: +971 50 123 4567, 0044 7911 123456. */
 export function parseInternational(text: string): PhoneParts | undefined {
-  const [, rest = ''] = /^(?:\+|00)(.*)$/.exec(removeSeparators(text)) ?? []
-  const digits = rest.replace(/\D/g, '')
+  const [, internationalNumber = ''] = /^(?:\+|00)(.*)$/.exec(removeSeparators(text)) ?? []
+  const digits = internationalNumber.replace(/\D/g, '')
   for (const length of [1, 2, 3]) {
     const country = countryByDial(digits.slice(0, length))
     if (country) return { country, nationalDigits: stripLeadingZeros(digits.slice(length)) }

@@ -35,9 +35,9 @@ test.each([
   ['12 35 693803 564380 9 0300 1234567', [one]],
   ['3569 3803 5643 809', [one]],
   ['IMEI 2 - 35693 80356 43809', [one]],
-  // Side by side these have fifteen digits whose last one fits.
+  // The CNIC and the first two digits of the phone number would together be a valid IMEI.
   ['35202-1234568-1 0300 1234567', []],
   ['0300 1234567 5002', []],
-  // Stuck together, nobody can tell where one ends.
+  // Two IMEIs without a blank between them are ignored.
   [`${one}${other}`, []],
 ])('the IMEIs in "%s" are %j', (text, imeis) => expect(findImeis(text)).toEqual(imeis))

@@ -106,10 +106,11 @@ try {
   await rm(scratchFolder, { recursive: true, maxRetries: 5 })
 }
 
-async function addMemoryRow(shop: Pick<Shop, 'readUsage'>, when: string) {
+/** Adds a row with the highest memory use of the large shop's server so far. */
+async function addMemoryRow(shop: Pick<Shop, 'readUsage'>, moment: string) {
   const { megabytes } = await shop.readUsage()
   addRow({
-    name: `the server's memory at its highest, in MB: ${when}`,
+    name: `the server's memory at its highest, in MB: ${moment}`,
     target: 600,
     large: { all: megabytes },
   })
@@ -126,7 +127,7 @@ function memoize<Thing>(make: () => Thing): () => Thing {
  */
 function openBothSizes<PreparedShop>(
   script: string,
-  [large, small]: [number, number],
+  [largeSize, smallSize]: [number, number],
   prepare: (shop: Shop) => Promise<PreparedShop>,
 ) {
   const open = async (size: number) => {
@@ -144,7 +145,7 @@ function openBothSizes<PreparedShop>(
     runningShops.set(name, shop)
     return prepare(shop)
   }
-  return Promise.all([open(large), open(small)])
+  return Promise.all([open(largeSize), open(smallSize)])
 }
 
 /**

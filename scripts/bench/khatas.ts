@@ -6,7 +6,7 @@ import type { Measure } from './timing.ts'
 
 type KhataShop = Awaited<ReturnType<typeof openKhataShop>>
 
-/** Reads the records of a shop that was filled by `fill-khatas.ts`. */
+/** Reads the records of a shop that was filled by `fill-khatas.ts`. `busiest`: the id of the party with the most payments. */
 export async function openKhataShop(shop: Shop) {
   const random = createSeededRandom('desk')
   const parties = await shop.read<Party[]>('/parties')

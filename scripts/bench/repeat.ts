@@ -12,8 +12,8 @@ const permanentTables =
   'business shop app_user cash_account expense_category brand model storage colour party item'.split(' ')
 
 /**
- * Saves which records exist before the two weeks are simulated. They aren't copied: the copied weeks use the same dealers, users
- * and accounts.
+ * Saves the ids of all records that exist before two weeks of trade are simulated. `repeatStretch` copies only the two weeks, so
+ * that the copies use the same dealers, users and accounts.
  */
 export const savePermanentIds = (tx: Transaction) =>
   tx.script(

@@ -1,7 +1,9 @@
 import { sumOf } from '../../contract/money.ts'
 import type { Shop } from './shop.ts'
 
-/** A median in milliseconds. `database`: how much of it the database took. */
+/**
+ * `all`: the measured value, usually the median time in milliseconds. `database`: the part of this time that the database took.
+ */
 export interface Time {
   all: number
   database?: number
@@ -23,9 +25,9 @@ export type Measure<PreparedShop> = Omit<Row, 'large' | 'small'> & {
 
 export const maxGrowth = 1.5
 
-export function percentile(values: number[], share: number) {
+export function percentile(values: number[], fraction: number) {
   return (
-    [...values].sort((a, b) => a - b)[Math.min(Math.floor(values.length * share), values.length - 1)] ?? 0
+    [...values].sort((a, b) => a - b)[Math.min(Math.floor(values.length * fraction), values.length - 1)] ?? 0
   )
 }
 

@@ -54,7 +54,7 @@ export function* listOpenDays(first: Day, now: Date, today: Day) {
       isToday,
       isDue: (dayOfMonth) =>
         datesSinceLastOpenDay.some((passedDate) => Number(passedDate.slice(8)) === dayOfMonth),
-      recurs: (start, every) => number % every === start,
+      recurs: (firstNumber, interval) => number % interval === firstNumber,
       planAt: (hour, action) => void plans.push({ moment: new Date(dayStart + hour * hourMs), action }),
     }
     yield { day, plans }

@@ -40,7 +40,7 @@ export const expenses: DemoPart = async ({ owner, manager, salesmen, technician 
     const request = { category_id: categoryIds[category]!, amount, description }
     return colleague.post<Expense>('/expenses', request satisfies ExpenseRequest)
   }
-  /** An expense with a zero too many. The mistake is noticed and corrected immediately. */
+  /** Enters an expense with a zero too many, and corrects it immediately. */
   const spendWrongly = async (colleague: Colleague) => {
     const wrongExpense = await spend(colleague, 'tea', 4_500, 'Chai')
     const { category_id, cash_account_id, date, description } = wrongExpense

@@ -11,7 +11,7 @@ interface Khata {
   party: Party
   /** The amount that is still owed, by the party or by the shop. */
   unpaid: number
-  instalment: number
+  usualPayment: number
   habit: Habit
   paymentCount: number
   /** The day of the next payment, counted like `ShopDay.number`. */
@@ -39,11 +39,11 @@ export const khatas: DemoPart = async ({ owner, manager, salesmen }) => {
     await manager.post(`/ledger/parties/${id}/opening-balance`, request)
     const party = await manager.get<Party>(`/parties/${id}`)
     const unpaid = Math.abs(party.balance)
-    const instalment = Math.max(1_000, Math.round((unpaid * habit.share) / 500) * 500)
+    const usualPayment = Math.max(1_000, Math.round((unpaid * habit.share) / 500) * 500)
     khatas.push({
       party,
       unpaid,
-      instalment,
+      usualPayment,
       habit,
       paymentCount: 0,
       nextPaymentDay: day.number + random.round(1, habit.days),
@@ -51,10 +51,10 @@ export const khatas: DemoPart = async ({ owner, manager, salesmen }) => {
   }
 
   const pay = async (khata: Khata, day: Day) => {
-    const { party, unpaid, instalment } = khata
+    const { party, unpaid, usualPayment } = khata
     const direction = party.balance > 0 ? 'in' : 'out'
     // If less than 1,000 rupees would be left, everything is paid.
-    const amount = unpaid < instalment + 1_000 ? unpaid : instalment
+    const amount = unpaid < usualPayment + 1_000 ? unpaid : usualPayment
     const payment = choosePaymentDetails(random, { amount, direction, day })
     if (direction === 'out' && !payment) await ensureCash(manager, amount)
 

@@ -12,7 +12,7 @@ import { ensureCash } from './accounts.ts'
 import type { DemoPart, ShopDay } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 
-interface Loan {
+interface CashLoan {
   id: string
   party: Party
   /** `out`: the shop lent the money. */
@@ -32,7 +32,7 @@ const reasons = [
 /** Len-den with other shops: cash that is lent for some days and then returned, usually on the promised date. */
 export const lending: DemoPart = async ({ owner, manager }) => {
   const random = createSeededRandom('lending')
-  const loans: Loan[] = []
+  const loans: CashLoan[] = []
 
   const moveMoney = async (
     party: Party,
@@ -62,12 +62,12 @@ export const lending: DemoPart = async ({ owner, manager }) => {
     const days = random.round(2, 12)
     const terms = { due_date: addDays(day.date, days), notes: random.pick(reasons) }
     const { id } = await moveMoney(party, direction, amount, terms)
-    // Most loans are returned on time and some late. A few aren't returned, and get reminders.
+    // Most parties repay the money on time, and some late. A few never repay it, and get reminders.
     const daysLate =
       direction === 'in' || random.chance(0.7) ? 0 : random.chance(0.75) ? random.round(2, 12) : 400
     loans.push({ id, party, direction, unpaid: amount, endDayNumber: day.number + days + daysLate })
   }
-  const repay = async (loan: Loan) => {
+  const repay = async (loan: CashLoan) => {
     const { party, direction, unpaid } = loan
     // If both shops owe each other money, they can offset the debts instead of paying in cash.
     const owesEachOther =
@@ -82,7 +82,7 @@ export const lending: DemoPart = async ({ owner, manager }) => {
     loan.unpaid -= amount
     loan.endDayNumber += 5
   }
-  const remind = async ({ party }: Loan) => {
+  const remind = async ({ party }: CashLoan) => {
     // Don't remind a dealer to whom the shop owes more than he has borrowed.
     const { lending, bills } = await manager.get<LendingSummary>(`/payments/lending/${party.id}`)
     if (lending <= 0 || lending + bills <= 0) return

@@ -107,7 +107,7 @@ const remarks = [
   'Do not give more udhaar',
 ]
 
-/** Each name occurs once. */
+/** Creates people with names, phone numbers and other details. No two people have the same name. */
 export function* generatePeople(random: SeededRandom): Generator<PartyRequest> {
   const pairs = random.shuffle(
     [...men, ...women].flatMap((first) => families.map((family) => ({ first, family }))),

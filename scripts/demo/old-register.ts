@@ -102,6 +102,7 @@ export function businessKhatas(random: SeededRandom): OldKhata[] {
       balance: { party_owes, memo: random.pick(memos), amount: random.round(min, max, 500) },
       habit: random.pick(habits),
     }))
+  // These parties pay 3.5 percent of the old balance every week, or 5 percent every two weeks.
   const steadyHabits = [
     { days: 7, share: 0.035 },
     { days: 14, share: 0.05 },

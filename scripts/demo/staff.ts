@@ -112,7 +112,7 @@ export async function signIn(
   app: FastifyInstance,
   path: string,
   body: object,
-  shop?: string,
+  shopId?: string,
 ): Promise<Colleague> {
   const sendRequest = async (method: 'GET' | 'POST' | 'PUT' | 'PATCH', url: string, requestBody?: object) => {
     const answer = await app.inject({
@@ -125,7 +125,7 @@ export async function signIn(
     return answer.body ? answer.json() : undefined
   }
   const saveTokens = ({ access_token, refresh_token }: AuthTokens) => {
-    headers = { authorization: `Bearer ${access_token}`, 'x-shop-id': shop ?? me.active_shop_id ?? '' }
+    headers = { authorization: `Bearer ${access_token}`, 'x-shop-id': shopId ?? me.active_shop_id ?? '' }
     refreshToken = refresh_token
     tokensValidUntil = Date.now() + tokenMinutes * 60_000
   }

@@ -78,7 +78,7 @@ async function undoAdjustment(
     where shop_id = ${asker.shop} and item_id = ${id} and id = ${movement_id}`)
   if (!adjustment.is_by_hand) throw new Refusal('not_an_adjustment')
   const document = { type: 'adjust_undo', id: adjustment.id } as const
-  const [undoneMove] = await moveItems(tx, asker, { reason: 'adjust', document, note: reason }, [
+  const [undoingMove] = await moveItems(tx, asker, { reason: 'adjust', document, note: reason }, [
     { undo: adjustment.id },
   ])
   await reverseEntries(tx, asker, adjustment.document_id, { kind: 'void', reason })
@@ -87,7 +87,7 @@ async function undoAdjustment(
     action: 'reverse',
     entity: 'accessory',
     ref: item.name,
-    security: { kind: 'reversal', reason, amount_paisa: Math.abs(undoneMove!.value_paisa) },
+    security: { kind: 'reversal', reason, amount_paisa: Math.abs(undoingMove!.value_paisa) },
   })
   return item
 }

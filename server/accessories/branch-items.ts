@@ -61,7 +61,7 @@ const findBranchItem = (tx: Transaction, fromShop: string, toShop: string, id: s
     )
     order by branch_item.deleted_at is null desc, branch_item.sku = sent.sku desc, branch_item.created_at limit 1`)
 
-/** SQL for what can tell items with the same printed barcode apart. */
+/** SQL for the details by which items with the same printed barcode can differ. */
 const detailsSql = (item: Sql) => sql`(
   select lower(concat_ws(' ', name, variant, brand, color, size, capacity, connector, wattage, compatible, grade))
   from (select ${item}.*) details

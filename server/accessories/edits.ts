@@ -76,6 +76,7 @@ export async function deleteOpeningItem(
 ) {
   const { label: itemLabel, held: heldPieces } = await readListedItem(tx, asker.shop, id)
   if (heldPieces) throw new Refusal('item_reserved', { item: itemLabel })
+  // The opening stock was booked as a document whose id is that of the item.
   const laterMove = await tx.find(sql`
     select seq from item_movement where shop_id = ${asker.shop} and item_id = ${id} and document_id <> ${id} limit 1`)
   if (laterMove) throw new Refusal('item_was_moved', { item: itemLabel })

@@ -15,13 +15,13 @@ export const partsOfOpenRepairs = sql`repair_part part join repair_job job on jo
   and job.closed_on is null`
 export const isPartOfItemSql = sql`part.shop_id = item.shop_id and part.item_id = item.id`
 
-/** The number of pieces on the bills of open repairs. A piece that isn't on the shelf may be in one of these phones. */
+/** The number of pieces on the bills of open repairs. A piece that isn't on the shelf may be in a phone that is being repaired. */
 export const piecesInRepairsSql = sql`(select coalesce(sum(part.qty), 0)::int from ${partsOfOpenRepairs} where ${isPartOfItemSql})`
 
 /** Parts in repaired phones that their owners haven't collected yet. These parts still count as stock, but can't be sold. */
 const fittedParts = sql`${partsOfOpenRepairs} and job.ready_on is not null`
 
-/** The number of fitted pieces. It is calculated once for the whole shop instead of once per item. */
+/** SQL for how many pieces of an item are built into repaired phones. One query counts the pieces of all items of the shop. */
 export const fittedPiecesSql = (shop: string) => sql`coalesce((
   select jsonb_object_agg(item_id, qty) from (
     select part.item_id, sum(part.qty) as qty from ${fittedParts} where job.shop_id = ${shop} and part.item_id is not null group by 1

@@ -107,7 +107,7 @@ export async function addItem(
     debit({ item: id }, value_paisa),
     credit('equity', value_paisa),
   ])
-  // An imported sheet is one entry of its own.
+  // Don't add an entry to the owner's security list for every imported item, because the import itself is an entry there.
   if (!asker.isImporting)
     await saveSecurityEvents(tx, asker, [
       {
@@ -182,11 +182,11 @@ export async function saveSupplierCodes(
 }
 
 async function itemRowColumns(tx: Transaction, shop: string) {
-  const { units } = (await readShopSettings(tx, shop)).item_prefs
+  const { units: shopPackSizes } = (await readShopSettings(tx, shop)).item_prefs
   return sql`
     id, name, name_ur, variant, category, sku, brand, color, compatible, grade, location, qty, ${fittedPiecesSql(shop)} as fitted,
     ${isStockLowSql(shop)} as low_stock,
-    rupees(price_paisa) as price, rupees(avg_cost_paisa) as avg_cost, pack_units, ${packSizesSql(units)} as units,
+    rupees(price_paisa) as price, rupees(avg_cost_paisa) as avg_cost, pack_units, ${packSizesSql(shopPackSizes)} as units,
     barcode, ${supplierCodesJsonSql(shop)} as codes, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale, words`
 }
 
@@ -266,7 +266,7 @@ function readSalePrice(
 }
 
 async function readItemOptions(tx: Transaction, shop: string): Promise<ItemOptions> {
-  const { units, allow_negative_stock } = (await readShopSettings(tx, shop)).item_prefs
+  const { units: shopPackSizes, allow_negative_stock } = (await readShopSettings(tx, shop)).item_prefs
   const usedValuesSql = (column: 'brand' | 'location') => sql`array(
     select min(${rawSql(column)}) from item where shop_id = ${shop} and ${isItemListedSql} and ${rawSql(column)} is not null
     group by lower(${rawSql(column)}) order by lower(${rawSql(column)})
@@ -274,10 +274,10 @@ async function readItemOptions(tx: Transaction, shop: string): Promise<ItemOptio
   const usedValues = await tx.one<Pick<ItemOptions, 'brands' | 'locations'>>(
     sql`select ${usedValuesSql('brand')} as brands, ${usedValuesSql('location')} as locations`,
   )
-  return { ...usedValues, grades: [...itemGrades], units, allow_negative_stock }
+  return { ...usedValues, grades: [...itemGrades], units: shopPackSizes, allow_negative_stock }
 }
 
-/** Lists the built-in categories and then the shop's own. */
+/** Lists the built-in kinds of items, and then the kinds that the shop has added. */
 export async function listItemKinds(tx: Transaction, shop: string): Promise<string[]> {
   const rows = await tx.list<{ category: string }>(sql`
     select distinct category from item where shop_id = ${shop} and ${isItemListedSql} order by category`)

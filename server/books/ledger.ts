@@ -86,6 +86,7 @@ interface Row {
   item?: string | null
 }
 
+/** Converts a line for the table `journal_line`. There, all khatas are the account `people`, and all goods are `inventory`. */
 function toRow({ account, amount }: JournalLine): Row {
   if (typeof account === 'string') return { account, amount }
   return {
@@ -150,6 +151,7 @@ export async function reverseEntries(
 ): Promise<ReversalResult> {
   const { first_entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
   const entries = await listEntriesToReverse(tx, asker.shop, documentId, entryFilter)
+  // If the old or the new version of a corrected record belongs to a closed day, the cash of both versions is booked today.
   const oldAndNewDays = [...entries.map(({ day }) => day), reversal.replacement_day ?? asker.day].sort()
   const is_cash_booked_today =
     reversal.kind === 'correction' &&
@@ -185,6 +187,7 @@ interface EntryToReverse extends Omit<Required<NewEntry>, 'replaces'> {
   reversing_rows: Row[]
 }
 
+/** Lists the entries of a record that aren't reversed yet, each with the lines that will reverse it. */
 const listEntriesToReverse = (tx: Transaction, shop: string, documentId: string, entryFilter: Sql) =>
   tx.list<EntryToReverse>(sql`
     select id, type, day, party_id as party, memo, json_build_object('id', document_id, 'no', document_no) as document, exists (
@@ -227,7 +230,8 @@ export const typeWhenReversed = (type: EntryType): EntryType =>
     : type
 
 /**
- * Saves entries, their lines and the new balances of khatas and money accounts in one statement, because every till waits for it.
+ * Saves entries, their lines and the new balances of khatas and money accounts. One statement does this faster than several, and
+ * the shop's other tills can't save anything in the meantime.
  */
 async function saveEntries(
   tx: Transaction,

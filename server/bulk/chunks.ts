@@ -40,8 +40,8 @@ export interface Chunk {
   /** The records that this chunk has created. They are saved with the import, so that it can be undone. */
   createdRecords: Set<CreatedRecord>
   /**
-   * Runs `action` for these rows, unless one of them has an error. A refusal rolls its changes back, and becomes an error of the
-   * rows.
+   * Runs `action` for these rows, unless one of them has an error. If `action` throws a refusal, the changes of `action` are
+   * rolled back, and the refusal becomes an error of the rows.
    */
   save(rows: Row[], action: () => Promise<unknown>): Promise<void>
 }
@@ -70,7 +70,10 @@ const progressByShop = new Map<string, BulkProgress>()
 /** The progress of the sheet that the shop is checking or importing now. */
 export const findProgress = (shop: string) => progressByShop.get(shop) ?? null
 
-/** Runs the steps in chunks, each in its own transaction. Other requests get their turn between two chunks. */
+/**
+ * Runs the steps in chunks, each in its own transaction. Other requests get their turn between two chunks. Without `finishChunk`,
+ * the rows are only checked, and nothing is saved.
+ */
 export async function processInChunks(database: Database, { asker, options, steps, finishChunk }: Options) {
   const created = emptyCounts()
   const seenInSheet: Chunk['seenInSheet'] = new Map()

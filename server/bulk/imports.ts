@@ -23,7 +23,7 @@ import { checkStateToken, createStateToken } from '../core/state-tokens.ts'
 import { type Chunk, emptyCounts, findProgress, processInChunks, type Step } from './chunks.ts'
 import type { Row } from './row.ts'
 import { findSheetDefinition } from './sheets/index.ts'
-import { findTable, parseRows, type Table } from './upload.ts'
+import { findSheetTable, parseRows, type SheetTable } from './upload.ts'
 
 type ImportRequest = RequestTo<'POST /bulk/import/:kind'> & { file: Upload }
 
@@ -34,13 +34,13 @@ export const imports = defineRoutes((on) => {
     heavy: true,
     ownTransactions: true,
     prepare: (_: unknown, __: Asker, { kind, file }: ImportRequest) =>
-      findTable(findSheetDefinition(kind), file.bytes),
+      findSheetTable(findSheetDefinition(kind), file.bytes),
   } as const
   on.post(
     '/bulk/preview/:kind',
     { ...importRouteOptions, unlogged: true },
-    async (database, asker, request, table) => {
-      const plan = await planImport(database, asker, request, table)
+    async (database, asker, request, sheetTable) => {
+      const plan = await planImport(database, asker, request, sheetTable)
       await processInChunks(database, { asker, options: request, steps: plan.steps })
       return createPreview(plan, request)
     },
@@ -64,8 +64,8 @@ export const imports = defineRoutes((on) => {
 const isUnderWaySql = sql`not is_complete and run_id is not null and last_saved_at > now() - interval '1 minute'`
 
 /** Goes through the whole sheet twice: the first time as a check, so that every error is reported before any row is saved. */
-async function importSheet(database: Database, asker: Asker, request: ImportRequest, table: Table) {
-  const plan = await planImport(database, asker, request, table)
+async function importSheet(database: Database, asker: Asker, request: ImportRequest, sheetTable: SheetTable) {
+  const plan = await planImport(database, asker, request, sheetTable)
   const { steps, unfinishedImport } = plan
   await processInChunks(database, { asker, options: request, steps })
   const preview = createPreview(plan, request)
@@ -80,6 +80,7 @@ async function importSheet(database: Database, asker: Asker, request: ImportRequ
     await saveProgress(chunk, runId, { rows, created: createdInAllRuns, isLast })
     if (!isLast) return
     const { counts } = createPreview(plan, request)
+    // This run has skipped the rows that were saved before the import was cut off. Count them as imported.
     const previousRowCount = unfinishedImport?.saved_rows.length ?? 0
     result = {
       created: createdInAllRuns,
@@ -112,6 +113,7 @@ async function saveProgress(
     update bulk_import set saved_rows = saved_rows || ${savedRowNumbers}::int[], rows_ok = rows_ok + ${savedRowNumbers.length}, last_saved_at = now(), is_complete = ${isLast},
       created = ${JSON.stringify(created)}, at = ${asker.at}
     where shop_id = ${asker.shop} and run_id = ${runId}`)
+  // Stop if somebody has continued or undone this import in the meantime.
   if (!isCurrentRun) throw new Refusal('in_progress')
   await tx.run(sql`
     insert into bulk_import_record (shop_id, import_id, kind, record_id, sheet_values)
@@ -192,7 +194,7 @@ async function planImport(
   database: Database,
   asker: Asker,
   request: ImportRequest,
-  table: Table,
+  sheetTable: SheetTable,
 ): Promise<ImportPlan> {
   // Send no messages: nobody wants two thousand of them about last year's bills.
   asker.isImporting = true
@@ -203,7 +205,7 @@ async function planImport(
     ...(await findPreviousImports(tx, asker, request)),
   }))
   const { unfinishedImport } = previousImports
-  const rows = await parseRows(definition, table, columnChoices)
+  const rows = await parseRows(definition, sheetTable, columnChoices)
   const savedRowNumbers = new Set(unfinishedImport?.saved_rows)
   for (const row of rows)
     if (savedRowNumbers.has(row.rowNumber))
@@ -220,11 +222,12 @@ async function planImport(
     formatMoney: (paisa: Paisa) => formatMoney(paisa, currency),
   }
   const steps = await definition.planSteps(context, validRows)
+  // The errors up to here stay. Errors that are added while a row is being saved are removed before the next try.
   for (const row of rows) row.endReading()
   return {
     rows,
     steps,
-    tabs: table.name ? [table.name] : [],
+    tabs: sheetTable.name ? [sheetTable.name] : [],
     ...previousImports,
   }
 }

@@ -42,7 +42,7 @@ const undoByKind: Record<CreatedRecord['kind'], (context: UndoContext) => Promis
   expense: ({ tx, asker, ...expense }) => voidExpense(tx, asker, expense),
 }
 
-/** Deletes imported old stock. A phone that was deleted by hand and entered again since is no longer that of the import. */
+/** Deletes a phone that was imported as old stock, unless a user has deleted it and entered it again since the import. */
 async function deleteImportedUnit({ tx, asker, imported_at, ...device }: UndoContext) {
   const wasEnteredAgain = await tx.find(sql`
     select from device join device_event arrival on (arrival.shop_id, device_id, seq) = (device.shop_id, device.id, device.round)
@@ -83,8 +83,8 @@ interface SavedRecord extends CreatedRecord {
 }
 
 /**
- * Each record counts as one row of a sheet, so that `processInChunks` rolls back only this record if it can't be undone, and
- * collects the reason.
+ * Undoes all records of an import. Each record is treated as a row of a sheet: if it can't be undone, `processInChunks` rolls back
+ * only this record, and collects the reason.
  */
 async function undoRecords(
   database: Database,
@@ -95,7 +95,7 @@ async function undoRecords(
   // Send no messages about the bills that are undone.
   asker.isImporting = true
   const { file_name, imported_at, records } = await database.transaction(async (tx) => {
-    // An import that was cut off can't be continued any more, because its rows are being removed.
+    // Mark an import that was cut off as complete: it can't be continued any more, because its records are being removed.
     const importRow = await tx.read<{ file_name: string; imported_at: Date }>(sql`
       update bulk_import set is_complete = true, run_id = null where shop_id = ${asker.shop} and id = ${id} returning file_name, at as imported_at`)
     await logActivity(tx, asker, { action: 'delete', entity: 'bulk_import', ref: importRow.file_name })

@@ -20,7 +20,7 @@ interface UploadedTab {
 }
 
 /** The rows of a tab below its headings. */
-export interface Table extends UploadedTab {
+export interface SheetTable extends UploadedTab {
   headings: Line
 }
 
@@ -28,7 +28,7 @@ export interface Table extends UploadedTab {
 const maxHeadingRow = 10
 
 /** Returns the tab of the file that has the required columns. */
-export async function findTable(definition: SheetDefinition, bytes: Buffer): Promise<Table> {
+export async function findSheetTable(definition: SheetDefinition, bytes: Buffer): Promise<SheetTable> {
   const result = await runInChildProcess<
     UploadedTab[] | `bulk_${'too_large' | 'unreadable' | 'letters_lost' | 'merged_cells'}`
   >(
@@ -42,7 +42,7 @@ export async function findTable(definition: SheetDefinition, bytes: Buffer): Pro
   if (typeof result === 'string') throw new Refusal(result)
 
   const tabs = cleanTexts(result) as UploadedTab[]
-  const tables: Table[] = []
+  const tables: SheetTable[] = []
   let fewestMissingColumns = definition.columns.filter(({ required }) => required)
   for (const { name, lines } of tabs)
     for (const [index, headings] of lines.slice(0, maxHeadingRow).entries()) {
@@ -73,7 +73,7 @@ const isHeadingFor =
 /** Parses the rows down to the last filled one. Samples and empty rows are marked as skipped. */
 export async function parseRows(
   definition: SheetDefinition,
-  { headings, lines }: Table,
+  { headings, lines }: SheetTable,
   columnChoices: ColumnChoices,
 ): Promise<Row[]> {
   const columnIndexes = definition.columns.map((column) => headings.cells.findIndex(isHeadingFor(column)))
@@ -86,6 +86,7 @@ export async function parseRows(
     if (isSample(definition, row)) row.skip('A sample row.', 'نمونے کی قطار۔')
     for (const { key, kind } of definition.columns) {
       if (kind !== 'day' || !row.isValid) continue
+      // `readDay` refuses an empty date if a row above has one.
       row.hasDayAbove = hasSeenDay
       hasSeenDay ||= key in row.values
     }

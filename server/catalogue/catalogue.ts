@@ -197,8 +197,8 @@ interface CatalogueIds {
 }
 
 /**
- * Finds a unit's brand, model, storage and colour in the asker's shop, and adds those that the shop doesn't have yet. Returns
- * their ids.
+ * For a unit that comes from another branch: finds its brand, model, storage and colour in the asker's shop, and adds those that
+ * the shop doesn't have yet. Returns their ids. The ids of built-in names are the same in every shop.
  */
 export async function findOrCreateCatalogueIds(
   tx: Transaction,
@@ -206,9 +206,9 @@ export async function findOrCreateCatalogueIds(
   ids: CatalogueIds,
 ): Promise<CatalogueIds> {
   const findOrAdd = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {
-    const shopRow = await tx.find<{ name: string }>(sql`
+    const customRow = await tx.find<{ name: string }>(sql`
       select ${columns} from ${rawSql(table)} where id = ${id} and shop_id is not null`)
-    return shopRow ? (await findOrCreateName(tx, asker, table, { ...shopRow, ...brand })).id : id
+    return customRow ? (await findOrCreateName(tx, asker, table, { ...customRow, ...brand })).id : id
   }
   const brand_id = await findOrAdd('brand', ids.brand_id, sql`name`)
   return {

@@ -26,10 +26,10 @@ export const matchesGoodsSearchSql = (q: string, { words, codes, otherMatchSql }
   )
 
 export const matchesGoodsWordSql = (
-  { texts, codes: numbers }: GoodsWord,
+  { texts, codes: codesToFind }: GoodsWord,
   { words, codes }: Pick<SearchedColumns, 'words' | 'codes'>,
 ) =>
-  sql`${containsAnySql(words, texts)} ${orSql(codes && numbers.length > 0 && containsAnySql(codes, numbers))}`
+  sql`${containsAnySql(words, texts)} ${orSql(codes && codesToFind.length > 0 && containsAnySql(codes, codesToFind))}`
 
 const orSql = (other: Sql | false | undefined) => (other ? sql`or ${other}` : emptySql)
 

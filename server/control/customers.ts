@@ -119,6 +119,7 @@ async function createCustomer(
   const { askerInShop } = await lockActiveCustomerForWrite(tx, asker, shop)
   await saveTradeLines(tx, askerInShop.business, request.modules)
   await logCredentialChange(tx, user, 'password', 'set', changedByProvider(asker))
+  // If the customer had asked for a shop on the website, save with his request which shop he got.
   await tx.run(sql`update shop_request set opened_shop_id = ${shop} where id = ${request.request_id ?? null}`)
   await logActivity(tx, askerInShop, { action: 'create', entity: 'shop', ref: request.shop_name })
   return readCustomer(tx, askerInShop.business)

@@ -18,7 +18,7 @@ export async function logActivity(
   await tx.run(sql`
     insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, made_offline_at)
     values (${asker.shop}, ${asker.user.id}, ${action}, ${entity}, ${ref}, ${amount_paisa}, ${asker.madeAt ?? null})`)
-  // If an import is undone, the sheet's own entry stands for the names that disappear with it.
+  // During an import or its undo, one security event for the whole spreadsheet is enough: don't add one for each record.
   const kind = (!asker.isImporting || entity === 'bulk_import') && findSecurityKind(activity)
   if (security) await saveSecurityEvents(tx, asker, [{ ref, amount_paisa, ...security }])
   else if (kind) await saveSecurityEvents(tx, asker, [{ kind, label: ref, log_entry: { action, entity } }])

@@ -21,7 +21,8 @@ const minute = 60_000
 const backupTimeOfDay = 4 * 60 * minute
 
 /**
- * Checks every minute whether tonight's backup is due. If the PC was off at night, the backup is made soon after the next start.
+ * Checks every ten minutes whether tonight's backup is due, and waits an hour after a failed one. If the PC was off at night, the
+ * backup is made soon after the next start.
  */
 export function startBackups(database: Database, environment: Environment): () => void {
   const stopController = new AbortController()
@@ -45,6 +46,7 @@ export async function backUp(
   { DATA_DIR, BACKUP_DIR = `${DATA_DIR}-backups` }: Folders,
   stopSignal?: AbortSignal,
 ): Promise<boolean> {
+  // Only the embedded database needs these backups: a PostgreSQL server has its own backup tools.
   if (!database.withoutCheckpoints) return true
   const day = shopDay(new Date(Date.now() - backupTimeOfDay))
   try {
@@ -87,6 +89,7 @@ export async function copyDataBeforeUpdate(
   { DATA_DIR, BACKUP_DIR = `${DATA_DIR}-backups` }: Folders,
   firstMigration: string,
 ) {
+  // Only the embedded database needs this copy: a PostgreSQL server has its own backup tools.
   if (!database.withoutCheckpoints) return
   const updateSuffix = `-before-${firstMigration}`
   const name = shopDay(new Date()) + updateSuffix
@@ -125,7 +128,7 @@ async function copyDataFolder(
     data: dataFolder,
     backups: backupFolder,
     finishedFolder,
-    draft: finishedFolder + unfinishedSuffix,
+    unfinishedFolder: finishedFolder + unfinishedSuffix,
     previousBackup: previousBackup && join(backupFolder, previousBackup),
   }
   const outcome = await runInChildProcess<{ failure?: string }>(
@@ -159,8 +162,9 @@ async function deleteUnfinishedAndListBackups(folder: string): Promise<string[]>
 }
 
 /**
- * A backup with a later day was made while the clock was ahead. It gets the last free day before tonight. Otherwise it would
- * outlive the newer ones, and a later night would seem to have its backup. If all are later, the clock is behind now.
+ * Renames backups whose day is later than tonight: they were made while the clock was ahead. Each gets the last free day before
+ * tonight. Otherwise it would outlive newer backups, and a later night would seem to have its backup already. If all backups are
+ * later, the clock is behind now, and none is renamed.
  */
 async function renameLaterBackups(folder: string, backups: string[], day: Day): Promise<string[]> {
   const isClockBehind = backups.every((name) => name > day)

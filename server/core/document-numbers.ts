@@ -30,6 +30,6 @@ export function matchesDocumentNumberSql(numberColumn: Sql, search: string): Sql
   const numberEnding = `-${padNumber(Number(number))}`
   return prefix
     ? sql`${numberColumn} = ${prefix.toUpperCase() + numberEnding}`
-    : // The first test is for the index.
+    : // The first condition lets PostgreSQL use an index.
       sql`right(${numberColumn}, 6) = ${numberEnding.slice(-6)} and ${numberColumn} like ${`%${numberEnding}`}`
 }

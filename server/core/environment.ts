@@ -21,6 +21,7 @@ const hostName = z.string().regex(/^[\w.-]+$/, 'must be a name such as shop.exam
 // External services get personal data, so their URLs must use https. Plain http is allowed on this machine.
 const isEncryptedOrLocal = (url: string) => /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)[:/])/.test(url)
 
+/** Whether the URL of a mail account contains the sender's e-mail address: after `from=`, or as the user name. */
 function hasSenderAddress(url: string) {
   const parsedUrl = URL.parse(url)
   return /@|%40/.test(parsedUrl?.searchParams.get('from') ?? parsedUrl?.username ?? '')

@@ -76,8 +76,9 @@ export function createJobRunner(
   workers: Record<string, JobWorker>,
   reportError: (error: unknown, job?: JobName) => void,
 ): JobRunner {
+  // Each kind of job has its own queue, so that a slow service delays only the jobs of its kind.
   const queues = Object.entries(workers).map(([kind, worker]) => ({
-    ownWorker: { [kind]: worker },
+    workerByKind: { [kind]: worker },
     running: new Set<Promise<void>>(),
   }))
   let timer: NodeJS.Timeout | undefined
@@ -89,9 +90,9 @@ export function createJobRunner(
   }
 
   function startWorkers() {
-    for (const { ownWorker, running } of queues) {
+    for (const { workerByKind, running } of queues) {
       if (running.size >= maxParallelJobs) continue
-      const run: Promise<void> = runJobs(ownWorker)
+      const run: Promise<void> = runJobs(workerByKind)
         .catch(reportError)
         .finally(() => running.delete(run))
       running.add(run)

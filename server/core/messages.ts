@@ -33,7 +33,7 @@ export const isReminderSql = sql`topic in ('khata_reminder', 'lending_reminder',
 
 /**
  * Saves messages. Each gets a job if a server can send it (`settings/sending.ts`). Otherwise a user sends it by hand. An unsent
- * message about the same record is replaced.
+ * message about the same record (`about`) is replaced.
  */
 export async function queueMessages(
   tx: Transaction,
@@ -109,7 +109,7 @@ export const cancelMessages = (tx: Transaction, shop: string, topic: string, rec
   tx.run(sql`
     delete from message where shop_id = ${shop} and topic = ${topic} and record_id = ${recordId} and status <> 'sent'`)
 
-/** Corrects an unsent message about a record that has changed. */
+/** Corrects an unsent message about a record that has changed. `about`: the id of the record. */
 export const correctMessage = (
   tx: Transaction,
   shop: string,
@@ -120,8 +120,11 @@ export const correctMessage = (
     where shop_id = ${shop} and topic = ${topic} and record_id = ${about} and status <> 'sent'`)
 
 /**
- * Corrects or deletes unsent messages about a khata that has changed. `settleAfterKhataChange` calls this function after every
- * change of money. Other code must call it after a change of a due date or a plan.
+ * Corrects the unsent messages to a party whose khata has changed: removes the sentence about the khata (`khata_sentence`). If this
+ * is `null`, the whole message is about the khata, and is deleted.
+ *
+ * `settleAfterKhataChange` calls this function after every change of money. Other code must call it after a change of a due date or
+ * a plan.
  */
 export const cancelOutdatedMessages = (tx: Transaction, shop: string, party: string) =>
   tx.run(sql`

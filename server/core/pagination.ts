@@ -4,7 +4,7 @@ import { Refusal } from './http/refusal.ts'
 
 /**
  * Returns SQL that ends the query of a paginated list, after its filters. It selects the shop's newest rows, or those that follow
- * the row `before`.
+ * `previousRowId`, the last row of the previous page.
  *
  * `… from sale join … where ${filters} and ${await nextPageSql(tx, shop, 'sale', before)}`.
  *
@@ -20,7 +20,7 @@ export async function nextPageSql(
   const columns = [...orderedBy, 'id'].map((column) => `${table}.${column}`)
   const sortColumns = rawSql(columns.join(', '))
   const previousRowSql = sql`select ${sortColumns} from ${rawSql(table)} where shop_id = ${shop} and id = ${previousRowId}`
-  // If the row `before` was deleted, refuse the request. Otherwise the list would seem to end here.
+  // If the previous row was deleted, refuse the request. Otherwise the list would seem to end here.
   if (previousRowId && !(await tx.find(previousRowSql))) throw new Refusal('not_found')
   return sql`${rawSql(table)}.shop_id = ${shop} ${previousRowId ? sql`and (${sortColumns}) < (${previousRowSql})` : emptySql}
     order by ${rawSql(columns.map((column) => `${column} desc`).join(', '))} limit ${rawSql(String(pageSize))}`

@@ -36,8 +36,8 @@ export async function saveSecurityEvents(
 }
 
 /**
- * Lists a new record if it is a late write of two or more days ago: it changes figures that the owner has already seen. Records of
- * yesterday are usual after an evening without internet.
+ * Returns an entry for the security list if a new record is a late write of two or more days ago: such a record changes figures
+ * that the owner has already seen. Records of yesterday are usual after an evening without internet.
  */
 export function describeLateWrite({ madeAt, day }: Asker, link: NewSecurityEvent['link']) {
   const today = shopDay(new Date())

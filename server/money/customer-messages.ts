@@ -76,6 +76,7 @@ function createEnglishPhrases(settings: ShopSettings) {
   const thanks = closingLines('Thank you.', shopName, settings)
   return {
     thanks,
+    /** The whole message: the greeting, these lines, and the thanks. */
     letter: (name: string, ...lines: string[]) =>
       `Assalam o Alaikum ${name},\n${lines.join('\n')}\n${thanks}`,
     khata: (amount: string) => `your khata at ${shopName} stands at ${amount}. Please pay it when you can.`,
@@ -84,6 +85,7 @@ function createEnglishPhrases(settings: ShopSettings) {
       `${amount} is open on your khata at ${shopName}. Please pay it when you can.`,
     lending: (amount: string) =>
       `${amount} that you took from ${shopName} has not come back yet. Please return it when you can.`,
+    /** Len-den whose due date isn't over yet. */
     lendingBy: (amount: string, day: string) =>
       `${amount} that you took from ${shopName} is to come back by ${day}.`,
     received: (name: string, amount: string, no: string, balanceText: string) =>
@@ -91,8 +93,8 @@ function createEnglishPhrases(settings: ShopSettings) {
     youOwe: (amount: string) => `Your khata now stands at ${amount}.`,
     weOwe: (amount: string) => `${shopName} owes you ${amount}.`,
     clear: 'Your khata is clear.',
-    plan: (bill: string, due: string, unpaid: string) =>
-      `about your installments at ${shopName} (${bill}): ${due} In all ${unpaid} is left.`,
+    plan: (bill: string, dueText: string, unpaid: string) =>
+      `about your installments at ${shopName} (${bill}): ${dueText} In all ${unpaid} is left.`,
     installment: (amount: string, day: string) => `${amount} is due on ${day}.`,
     lateInstallment: (amount: string, day: string) => `${amount} is late, since ${day}.`,
   }
@@ -115,7 +117,8 @@ function createUrduPhrases(settings: ShopSettings): ReturnType<typeof createEngl
     youOwe: (amount) => `اب آپ کے کھاتے کا بقایا ${amount} ہے۔`,
     weOwe: (amount) => `${shopName} نے آپ کو ${amount} دینے ہیں۔`,
     clear: 'آپ کا کھاتہ صاف ہے۔',
-    plan: (bill, due, unpaid) => `${shopName} کی قسطوں کی یاد دہانی (${bill}): ${due} کل ${unpaid} باقی ہیں۔`,
+    plan: (bill, dueText, unpaid) =>
+      `${shopName} کی قسطوں کی یاد دہانی (${bill}): ${dueText} کل ${unpaid} باقی ہیں۔`,
     installment: (amount, day) => `${amount} کی قسط ${day} کو ادا کرنی ہے۔`,
     lateInstallment: (amount, day) => `${amount} کی قسط ${day} سے باقی ہے۔`,
   }

@@ -45,7 +45,8 @@ export async function createDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
   await insertDebt(tx, asker, debt)
   if (!debt.amount_paisa) return
   await settleAfterKhataChange(tx, asker, debt.party)
-  // An old balance waits for "Adjust", because a user can enter it long after the money that is meant for it.
+  // Don't pay an old balance from the khata automatically, because a user can enter it long after the money that is meant for it.
+  // The button "Adjust against bills" does that.
   if (debt.type !== 'opening_balance') await payFromKhata(tx, asker, debt.party, debt.document.id)
 }
 
@@ -61,7 +62,10 @@ export const insertDebt = (
       ${'direction' in debt ? debt.direction : directionByType[debt.type]}, ${debt.day ?? day}, ${at}, ${debt.amount_paisa},
       ${debt.due_date ?? null})`)
 
-/** Call this after the khata has changed. `documentId`: a document that the khata pays if it can. */
+/**
+ * Brings the messages, used credits and len-den of a khata up to date after its balance has changed. `documentId`: a document
+ * that the khata then pays, as far as it can.
+ */
 export async function settleAfterKhataChange(
   tx: Transaction,
   asker: Asker,
@@ -76,7 +80,7 @@ export async function settleAfterKhataChange(
 
 /**
  * Moves a debt, with everything that was paid on it, from an edited document to its new version. Returns what is still owed.
- * Negative: too much was paid.
+ * Negative: too much was paid. A credit from before the edit isn't subtracted.
  */
 export async function replaceDebt(
   tx: Transaction,
@@ -103,7 +107,10 @@ export async function replaceDebt(
   return due_paisa - credit_paisa + previousDebt.credit_paisa
 }
 
-/** Turns the debt of an edited document into that of its new version. What it no longer needs is free again, the latest first. */
+/**
+ * Turns the debt of an edited document into that of its new version. If the new version owes less, the money that had paid the
+ * difference becomes free money again. The latest settlements are reduced first.
+ */
 export async function rewriteDebt(
   tx: Transaction,
   { shop, day: today }: Asker,
@@ -115,8 +122,9 @@ export async function rewriteDebt(
     from debt previous
     where debt.shop_id = ${shop} and debt.document_id = ${oldDocumentId} and previous.shop_id = ${shop} and previous.document_id = ${oldDocumentId}
     returning debt.direction, least(debt.credit_paisa, previous.amount_paisa - debt.amount_paisa) as excess_paisa`)
-  const isPaymentSql = direction === 'in' ? sql`debit_id = ${document.id}` : sql`credit_id = ${document.id}`
-  await reduceSettlements(tx, shop, excess_paisa, isPaymentSql)
+  const hasPaidDocumentSql =
+    direction === 'in' ? sql`debit_id = ${document.id}` : sql`credit_id = ${document.id}`
+  await reduceSettlements(tx, shop, excess_paisa, hasPaidDocumentSql)
 }
 
 interface DebtChange {
@@ -160,8 +168,8 @@ export async function moveDebt(tx: Transaction, asker: Asker, documentId: string
 }
 
 /**
- * Deletes the debt of a voided document, if there is one. What had paid it pays what is due. The rest is free again, and not used
- * for what is promised for later, because the document may be entered again.
+ * Deletes the debt of a voided document, if there is one. The payments that had paid the document then pay other debts that are
+ * due. The rest becomes free money: it doesn't pay debts that are promised for later, because the document may be entered again.
  */
 export async function deleteDebt(tx: Transaction, asker: Asker, documentId: string) {
   const paymentIds = await tx.list<{ id: string }>(sql`
@@ -183,8 +191,8 @@ export async function deleteDebt(tx: Transaction, asker: Asker, documentId: stri
 }
 
 /**
- * Takes back what a document owes until it is completed again. What was paid for it stays as a credit, and pays it again then. What
- * the khata had paid is free.
+ * Removes what is owed for a reopened repair, until the repair is completed again. Money that was paid for the repair stays on it
+ * as a credit, and pays it again then. Money on the khata that had paid the repair becomes free money again.
  */
 export async function reopenDebt(tx: Transaction, asker: Asker, documentId: string) {
   await tx.run(sql`delete from settlement where shop_id = ${asker.shop} and made_by = ${documentId}`)

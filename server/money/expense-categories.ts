@@ -16,6 +16,7 @@ export const listCategories = (tx: Transaction, shop: string) =>
     select id, key, name, name_ur, shop_id is null as is_global, case key
       -- Hide the category for lost stock: nobody pays money for a loss, and it is booked when the stock is corrected.
       when 'stock_loss' then true
+      -- Hide the category for sales tax, unless the shop charges tax or still owes some to the government.
       when 'tax_payable' then not (
         select coalesce((settings ->> 'tax_enabled')::boolean, false) or (
           select coalesce(sum(credit_paisa - debit_paisa), 0) > 0 from journal_line

@@ -2,9 +2,9 @@ import type { Paisa } from '../../contract/money.ts'
 import { listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 
 /**
- * Lists what is left to pay on each document. Nobody is asked for more than his khata holds, because other money on it can cover
- * documents, such as an advance. It covers the oldest first, so a party still owes the newest. `filter`: a condition on `debt` that
- * selects whole khatas.
+ * Lists what is left to pay on each document. In all, this is never more than what is owed on the khata: free money, such as an
+ * advance, covers the oldest documents first, so the newest ones are left to pay. `filter`: a condition on `debt` that selects
+ * whole khatas.
  */
 export async function listLeftToPay(tx: Transaction, shop: string, filter: Sql): Promise<Map<string, Paisa>> {
   const rows = await listViaJson<{ id: string; paisa: Paisa }>(

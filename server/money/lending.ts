@@ -32,7 +32,7 @@ async function readLending(
 ): Promise<LendingSummary> {
   const { balance_paisa } = await readKhata(tx, asker.shop, partyId)
   const lendingSums = await sumLending(tx, asker.shop, partyId)
-  const openBills = await planSettlement(tx, asker.shop, partyId)
+  const plannedSettlements = await planSettlement(tx, asker.shop, partyId)
   const entries = await tx.list<LendingEntry>(sql`
     select id, no, day as date, notes, direction, rupees(amount_paisa) as amount, rupees(open_paisa) as open, due_date,
       case when voided_at is null then 'posted' else 'voided' end as status, ${paymentTokenSql} as payment_token
@@ -45,9 +45,9 @@ async function readLending(
     borrowed: toRupees(lendingSums.borrowed_paisa),
     bills: toRupees(balance_paisa - lendingSums.open_paisa),
     settle: {
-      in: { amount: sumSettled(openBills, 'in') },
-      out: { amount: sumSettled(openBills, 'out') },
-      both: { amount: sumSettled(openBills, 'both') },
+      in: { amount: sumSettled(plannedSettlements, 'in') },
+      out: { amount: sumSettled(plannedSettlements, 'out') },
+      both: { amount: sumSettled(plannedSettlements, 'both') },
     },
     due: earliestDue
       ? { ...earliestDue, reminded_at: await readLastSentAt(tx, asker.shop, 'lending_reminder', partyId) }
@@ -119,14 +119,17 @@ async function planSettlement(tx: Transaction, shop: string, partyId: string) {
 }
 
 /**
- * `in`: money that the party has given pays what it owes for goods or work. `out`: money that the shop has given pays what the shop
- * owes. `both`: what both owe each other pays itself, without such money.
+ * Adds up the settlements of one kind. `in`: money from the party pays what the party owes for goods or work. `out`: money from
+ * the shop pays what the shop owes. `both`: documents of both sides pay each other. Money from the party is a debt of the shop,
+ * so its direction is `out`.
  */
 function sumSettled(settlements: Settlement[], source: keyof LendingSummary['settle']) {
   const findSource = (settlement: Settlement) => {
-    const [money, ...others] = [settlement.paying, settlement.paid].filter((debt) => !isDocument(debt))
-    if (!money || others.length) return 'both'
-    return money.direction === 'out' ? 'in' : 'out'
+    const [moneyDebt, ...otherMoneyDebts] = [settlement.paying, settlement.paid].filter(
+      (debt) => !isDocument(debt),
+    )
+    if (!moneyDebt || otherMoneyDebts.length) return 'both'
+    return moneyDebt.direction === 'out' ? 'in' : 'out'
   }
   return toRupees(
     sumOf(settlements, (settlement) => (findSource(settlement) === source ? settlement.amount_paisa : 0)),
@@ -148,8 +151,8 @@ async function changeLendingDueDate(
 }
 
 /**
- * SQL for a table of the open len-den that has a due date. `late_paisa`: how much of an entry is late. A party is late with no more
- * than its balance, without the len-den that it has promised for later.
+ * SQL for a table of the open len-den that has a due date. `late_paisa`: how much of an entry is late. In all, a party is never
+ * late with more than its khata's balance, minus the len-den that it has promised for a later day.
  */
 export const dueLendings = (shop: string, today: Day) => sql`(
   select *, case when due_date >= ${today} then 0 when direction = 'in' then open_paisa

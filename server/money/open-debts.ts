@@ -43,8 +43,9 @@ export async function listOpenDebts(tx: Transaction, shop: string, partyId: stri
 }
 
 /**
- * Splits a sale on installments. Payments fill them in order, and the last one takes the rest. An installment is asked for from
- * the day before, and everything else that is promised for a day when that day is over.
+ * Splits the debt of a sale on installments into one debt for each installment. Payments fill the installments in order, and the
+ * last installment takes the rest. Reminders ask for an installment from the day before its due date, and for any other debt from
+ * the day after its due date.
  */
 function splitInstallments({ due_date, plan, settled_paisa, ...debt }: OpenDebtRow): OpenDebt[] {
   if (!plan) return [{ ...debt, asked_from: due_date && addDays(due_date, 1) }]

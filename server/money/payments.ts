@@ -253,8 +253,8 @@ const balanceChange = ({ direction, amount_paisa }: Pick<PaymentRecord, 'directi
   direction === 'out' ? amount_paisa : -amount_paisa
 
 /**
- * Voids a payment and saves a corrected one in its place. It pays the same bills. If the amount was raised, the rest does, too, or
- * what is due if the user had chosen no bills.
+ * Voids a payment and saves a corrected one in its place. The new payment pays the same bills. If its amount is higher, the
+ * additional money pays these bills, too, or, if the user had chosen no bills, whatever is due.
  */
 export async function correctPayment(
   tx: Transaction,
@@ -300,7 +300,7 @@ export async function correctPayment(
     entity: 'payment',
     ref: correctedPayment.no,
     amount_paisa: amount,
-    // A corrected note isn't listed.
+    // Don't add a correction to the owner's security list if only the note has changed.
     security: edit.before !== null && {
       ...describeVoidedPayment(party, payment, reason),
       ...edit,
@@ -340,7 +340,7 @@ const describeVoidedPayment = (party: Khata, { id, no, amount_paisa }: StoredPay
     link: { type: 'payment', id },
   }) as const
 
-/** The bills that the user had chosen for a payment, each with no limit. */
+/** Lists the bills that the user had chosen for a payment. Each bill may get as much as the whole payment. */
 const listChosenDebts = (tx: Transaction, shop: string, paymentId: string) =>
   tx.list<ChosenDebt>(sql`
     select document_id, device_id, max(payment_paisa) as amount_paisa from ${laterPayments} part

@@ -14,7 +14,7 @@ import {
 
 /*
  * Settlements: debts of a party and debts of the shop that were set against each other. What is still open on a debt follows from
- * its settlements. They are made when something happens, and stay.
+ * its settlements. They are saved when a khata changes, and aren't calculated again later.
  */
 
 export interface Settlement {
@@ -65,15 +65,15 @@ export async function saveSettlements(
     from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb) as part (debit_id uuid, credit_id uuid, amount_paisa bigint, made_by uuid, device_id uuid)`)
 }
 
-/** Takes back settlements that match `filter`, the latest first, until they are lower by `excess`. */
-export const reduceSettlements = (tx: Transaction, shop: string, excess: Paisa, filter: Sql) =>
+/** Reduces or deletes settlements that match `filter`, the latest first, until their sum is lower by `amountToRemove`. */
+export const reduceSettlements = (tx: Transaction, shop: string, amountToRemove: Paisa, filter: Sql) =>
   tx.run(sql`
     with latest as (
       select id, amount_paisa, sum(amount_paisa) over (order by id desc) - amount_paisa as later_paisa
       from settlement where shop_id = ${shop} and ${filter}
     ),
     reduced as (
-      select id, least(amount_paisa, ${excess} - later_paisa)::bigint as paisa from latest where later_paisa < ${excess}
+      select id, least(amount_paisa, ${amountToRemove} - later_paisa)::bigint as paisa from latest where later_paisa < ${amountToRemove}
     ),
     deleted as (
       delete from settlement using reduced where shop_id = ${shop} and settlement.id = reduced.id and amount_paisa = paisa
@@ -82,8 +82,8 @@ export const reduceSettlements = (tx: Transaction, shop: string, excess: Paisa, 
     where shop_id = ${shop} and settlement.id = reduced.id and amount_paisa > paisa`)
 
 /**
- * Takes back what a document's credit has paid, if the document is owed more money since: the other documents are owed again.
- * A credit is what was paid too much on a document, for example because its goods were returned.
+ * If money is due again on a document whose credit has paid other documents, takes back these payments, so that the other
+ * documents are unpaid again. A credit is what was paid too much on a document, for example because its goods were returned.
  */
 export async function undoUsedCredits(tx: Transaction, shop: string, partyId: string) {
   const debt = await tx.find<{ id: string; direction: Direction; due_paisa: Paisa }>(sql`
@@ -106,17 +106,17 @@ export async function settleLendings(tx: Transaction, asker: Asker, partyId: str
       openDebts.filter((debt) => debt.type === 'lending' && debt.direction === direction),
       asker.day,
     )
-  const settlements = settle(listLendings('in'), listLendings('out')).map((part) => {
-    const isPaidLater = openDebts.indexOf(part.paid) > openDebts.indexOf(part.paying)
-    return { ...part, made_by: isPaidLater ? part.paid.id : part.paying.id }
+  const settlements = settle(listLendings('in'), listLendings('out')).map((settlement) => {
+    const isPaidDebtNewer = openDebts.indexOf(settlement.paid) > openDebts.indexOf(settlement.paying)
+    return { ...settlement, made_by: isPaidDebtNewer ? settlement.paid.id : settlement.paying.id }
   })
   await saveSettlements(tx, asker, partyId, settlements)
 }
 
 /**
  * Pays a new or changed document with what the other side owes already, such as an advance, or a phone that the shop bought from
- * the customer. Len-den stays apart, and the other open debts keep their part. `Party.bills_balance` tells the counter how much
- * there is.
+ * the customer. Len-den isn't used, and neither is money that the other open debts need. `Party.bills_balance` tells the screens
+ * how much money there is.
  */
 export async function payFromKhata(tx: Transaction, asker: Asker, partyId: string, documentId: string) {
   const openDebts = await listOpenDebts(tx, asker.shop, partyId)
@@ -126,7 +126,8 @@ export async function payFromKhata(tx: Transaction, asker: Asker, partyId: strin
   const otherDebts = openDebts.filter(
     (debt) => debt.direction === document.direction && debt.id !== documentId,
   )
-  // The shop pays for what it buys in money, also if the seller owes it a bill. "Adjust" sets the two against each other.
+  // The shop pays for what it buys in money, even if the seller owes it a bill. Only the button "Adjust against bills" sets the
+  // two against each other.
   const isPaidInMoney = document.direction === 'out' && !document.is_credit
   const payingDebts = openDebts.filter(
     (debt) =>
@@ -140,13 +141,16 @@ export async function payFromKhata(tx: Transaction, asker: Asker, partyId: strin
     tx,
     asker,
     partyId,
-    settlements.map((part) => ({ ...part, made_by: documentId })),
+    settlements.map((settlement) => ({ ...settlement, made_by: documentId })),
   )
 }
 
 const sumPaisa = (debts: OpenDebt[]): Paisa => sumOf(debts, ({ paisa }) => paisa)
 
-/** The party needn't pay before the day for which it has promised to. The shop can. */
+/**
+ * Whether a debt may be settled automatically on a day. A party needn't pay before the day that it has promised, but the shop can
+ * pay its own debts early.
+ */
 const isDue = (debt: OpenDebt, day: Day) => debt.direction === 'out' || isAskedForOn(day)(debt)
 
 /** A part of a payment that is meant for one document, or for one phone on it. */
@@ -178,19 +182,22 @@ export async function payWithPayment(
     tx,
     asker,
     partyId,
-    settlements.map((part) => ({ made_by: paymentId, ...part })),
+    settlements.map((settlement) => ({ made_by: paymentId, ...settlement })),
   )
   return { settlements, rest: payment.paisa }
 }
 
-/** No chosen debts: the money is for no bill, so it pays repairs, labs' charges and credits. */
+/**
+ * Pays the debts that the user has chosen for a payment. If he has chosen none, the money is for no bill, so it pays repairs,
+ * labs' charges and credits.
+ */
 function payChosenDebts(openDebts: OpenDebt[], payment: OpenDebt, chosenDebts: ChosenDebt[]): Settlement[] {
   const owedDebts = openDebts.filter(({ direction }) => direction !== payment.direction)
   if (!chosenDebts.length) return settle(owedDebts.filter(isNoBill), [payment])
   return chosenDebts.flatMap(({ document_id, device_id, amount_paisa }) => {
-    const document = owedDebts.filter(({ id }) => id === document_id)
-    return settle(document, [payment], amount_paisa).map((part) => ({
-      ...part,
+    const documentDebts = owedDebts.filter(({ id }) => id === document_id)
+    return settle(documentDebts, [payment], amount_paisa).map((settlement) => ({
+      ...settlement,
       device_id: device_id ?? null,
     }))
   })
@@ -211,15 +218,17 @@ function payOldestFirst(openDebts: OpenDebt[], payment: OpenDebt, day: Day, only
     sortAsCovered(owedDebts.filter((debt) => !isLending(debt))),
     openDebts.filter((debt) => debt.direction === payment.direction && debt !== payment),
   )
-  // Money from before a loan doesn't pay the loan back.
+  // A payment doesn't pay back len-den that is newer than the payment.
   const payableDebts = sortForPayment(
     owedDebts.filter((debt) => (!isLending(debt) || !isNewer(debt)) && (!onlyDue || isDue(debt, day))),
     day,
   )
   const uncoveredParts = settle(payableDebts, [payment])
+  // The payment has now paid what no other money covers. The rest of the payment pays the covered debts, so make them open again.
   for (const { paid, amount_paisa } of coveredParts) paid.paisa += amount_paisa
-  return [...uncoveredParts, ...settle(payableDebts, [payment])].map((part) =>
-    // Money that was there before a bill has paid it from the khata, and doesn't prevent its deletion.
-    isNewer(part.paid) ? { ...part, made_by: part.paid.id } : part,
+  return [...uncoveredParts, ...settle(payableDebts, [payment])].map((settlement) =>
+    // If the paid document is newer than the payment, save the document as the cause of the settlement. The payment then doesn't
+    // prevent the deletion of the document.
+    isNewer(settlement.paid) ? { ...settlement, made_by: settlement.paid.id } : settlement,
   )
 }

@@ -64,7 +64,7 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
   // Log this export: the file contains the phone number of everybody with a balance.
   await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `udhaar-khata.${query.format}` })
   const paper = await createPaper(tx, asker, query)
-  const people = await listViaJson<PartyBalance>(
+  const parties = await listViaJson<PartyBalance>(
     tx,
     sql`
     select name, name_ur, phone, balance_paisa, last_entry_on
@@ -73,19 +73,19 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
   const amountToGet = ({ balance_paisa }: PartyBalance) => (balance_paisa > 0 ? balance_paisa : null)
   const amountToGive = ({ balance_paisa }: PartyBalance) => (balance_paisa < 0 ? -balance_paisa : null)
   const [totalToGet, totalToGive] = [amountToGet, amountToGive].map((getAmount) =>
-    paper.formatPaisa(sumOf(people, (person) => getAmount(person) ?? 0)),
+    paper.formatPaisa(sumOf(parties, (party) => getAmount(party) ?? 0)),
   )
   return exportReport(paper, {
     file: 'udhaar-khata',
     title: { en: 'Udhaar khata', ur: 'ادھار کھاتہ' },
     period: { as_of: asker.day },
     content: [
-      table(people, [
-        column('text', 'Name', 'نام', (person) => bilingualName(person.name, person.name_ur)),
-        column('code', 'Mobile number', 'موبائل نمبر', (person) => person.phone),
+      table(parties, [
+        column('text', 'Name', 'نام', (party) => bilingualName(party.name, party.name_ur)),
+        column('code', 'Mobile number', 'موبائل نمبر', (party) => party.phone),
         column('money', 'To get', 'لینے ہیں', amountToGet, { total: 'sum' }),
         column('money', 'To give', 'دینے ہیں', amountToGive, { total: 'sum' }),
-        column('day', 'Last entry', 'آخری اندراج', (person) => person.last_entry_on),
+        column('day', 'Last entry', 'آخری اندراج', (party) => party.last_entry_on),
       ]),
     ],
     result: {

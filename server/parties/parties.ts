@@ -3,7 +3,7 @@ import {
   isLongEnoughForAddress,
   soundOfSearchWord,
   soundOfUrduWord,
-  splitPeopleSearch,
+  splitSearch,
 } from '../../contract/search.ts'
 import { phoneForApi } from '../../contract/typed/phones.ts'
 import { readKhata } from '../books/khata.ts'
@@ -50,7 +50,7 @@ const partyColumns = sql`
 /** A deleted party is still listed while its balance isn't 0. */
 export const isPartyListedSql = sql`(party.deleted_at is null or party.balance_paisa <> 0)`
 
-/** What tells a party from others with the same name: the phone number, otherwise the place, otherwise the CNIC. */
+/** SQL for a detail by which parties with the same name differ: the phone number, otherwise the address, otherwise the CNIC. */
 export const phoneOrCitySql = sql`
   coalesce(party.phone, nullif(concat_ws(', ', party.address, party.city), ''), party.cnic)`
 
@@ -61,7 +61,7 @@ const maxSearchWords = 8
 
 /**
  * Lists the parties that match a search. Includes names that only sound like the typed words, so that nobody enters a customer a
- * second time.
+ * second time. `first`: parties of this kind are sorted first.
  */
 async function listParties(
   tx: Transaction,
@@ -80,7 +80,8 @@ async function listParties(
 }
 
 /**
- * SQL that is true for a party that matches a search: each word must occur in its names, its place or its numbers, in any order.
+ * SQL that is true for a party that matches a search: each word must occur in the party's names, city, address or numbers. A search
+ * of one or two letters ignores cities and addresses, because it would match too many.
  */
 export const partyMatchesSql = (q: string) =>
   isLongEnoughForAddress(q) ? containsWordsSql(searchedTextSql, q) : partyNameMatchesSql(q)
@@ -94,7 +95,7 @@ export const partySoundsLikeSql = (q: string) =>
 
 /** Ranks the matches of a search: "m ali" finds "M. Ali" before "Ali Muhammad". */
 function matchRankSql(q: string): Sql {
-  const words = splitPeopleSearch(q)
+  const words = splitSearch(q)
   const containsTypedNameSql = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
   return isLongEnoughForAddress(q) && words.some(soundOfSearchWord)
     ? sql`(${partyMatchesSql(q)})::int + ${containsTypedNameSql}`
@@ -111,7 +112,7 @@ function containsWordsSql(text: Sql, q: string, getSound = soundOfUrduWord): Sql
     const textContainsSql = sql`strpos(${text}, ${word}) > 0`
     return sound ? sql`(${textContainsSql} or strpos(party.sounds, ${sound}) > 0)` : textContainsSql
   }
-  const words = splitPeopleSearch(q).slice(0, maxSearchWords)
+  const words = splitSearch(q).slice(0, maxSearchWords)
   return words.length ? joinSql(words.map(containsWordSql), ' and ') : sql`true`
 }
 
@@ -153,7 +154,7 @@ export async function changeParty(
     action: 'update',
     entity: 'party',
     ref: name,
-    // With another number, reminders don't reach the debtor any more.
+    // If the party owes money, put a new phone number on the owner's security list: reminders may no longer reach the debtor.
     security: party.balance_paisa > 0 &&
       party.phone !== null &&
       party.phone !== changedParty.phone && {

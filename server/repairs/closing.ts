@@ -216,7 +216,7 @@ async function returnToStock(
       data: { note },
     },
   ])
-  // The shop would now lose money on the phone.
+  // Tell the owner if the phone now costs more than its asking price.
   if (repairCost && unit.asking_paisa !== null && newCost > unit.asking_paisa)
     await saveSecurityEvents(tx, asker, [
       {

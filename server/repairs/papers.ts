@@ -149,12 +149,12 @@ async function printRepairStickers(tx: Transaction, asker: Asker, query: Request
   const formatAmount = (rupees: Rupees) => (rupees > 0 ? paper.formatRupees(rupees) : null)
   const fields: Record<RepairStickerField, Field> = {
     shop: { style: 'line', text: () => bilingualName(paper.settings.name, paper.settings.name_ur) },
-    no: { style: 'title', text: (repair) => repair.no, essential: true },
-    barcode: { style: 'barcode', text: (repair) => repair.no, essential: true },
+    no: { style: 'title', text: (repair) => repair.no, isOnSmallStickers: true },
+    barcode: { style: 'barcode', text: (repair) => repair.no, isOnSmallStickers: true },
     customer: {
       style: 'small',
       text: (repair) => repair.party_name ?? ownDeviceWords,
-      essential: true,
+      isOnSmallStickers: true,
     },
     phone: { style: 'small', text: (repair) => repair.party_phone },
     device: { style: 'line', text: (repair) => repair.device_desc },

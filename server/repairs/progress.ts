@@ -77,7 +77,7 @@ export async function setRepairStatus(
   else if (repairStage(repair.status) === 'ready') await cancelMessages(tx, shop, 'repair_ready', repair.id)
 }
 
-/** The repair in an entry of the owner's security list. */
+/** Returns how an entry of the owner's security list names a repair and links to it. */
 export const describeRepair = ({ id, no, device_desc }: Repair) =>
   ({ label: device_desc, ref: no, link: { type: 'repair', id } }) as const
 
@@ -89,7 +89,10 @@ const wasEverFinished = async (tx: Transaction, shop: string, { id }: Repair) =>
     ),
   )
 
-/** What the owner's security list says if the bill of a finished repair gets lower, or falls to 0 because it is cancelled. */
+/**
+ * Returns the entry for the owner's security list if the bill of a finished repair gets lower, otherwise `false`. A cancelled
+ * repair has a bill of 0.
+ */
 export const describeLoweredBill = async (tx: Transaction, shop: string, repair: Repair, newTotal: Paisa) =>
   newTotal < repair.total_paisa &&
   repair.party_id !== null &&

@@ -420,7 +420,10 @@ async function proveMoney({ read, same, onPaper, hand, byHand, period }: ReportC
   expect.soft((await read('/shop-audit/reconcile')).checks.filter(({ ok }) => !ok)).toEqual([])
 }
 
-/** In a period that includes every void, the amount of a reason equals the figure with the same name. */
+/**
+ * Compares the amounts by reason, such as "udhaar received", with the other figures of the same name. They are equal only
+ * in a period that includes the voided documents and their reversals.
+ */
 async function proveReasons({ read, same, hand }: ReportComparer) {
   const [day, cash] = [await read('/reports/day'), await read('/shop-audit/cash')]
   const { movement } = await read('/shop-audit/udhaar')

@@ -6,8 +6,8 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import {
+  blocksNumberReuseSql,
   displayStatusSql,
-  holdsNumberSql,
   isNotRemovedSql,
   isOnShelfSql,
   isOwnedByShopSql,
@@ -20,7 +20,8 @@ export const barcodes = defineRoutes((on) => {
 })
 
 /**
- * Finds what a scanned code belongs to. If the shop doesn't know the code, the answer says so, and the screen offers to add it.
+ * Finds what a scanned code belongs to: a unit, an item, a repair or a sale. If the code is unknown, the answer has the kind
+ * `none`, and the screen offers to enter a phone with this code.
  */
 async function lookUpBarcode(
   tx: Transaction,
@@ -81,11 +82,12 @@ async function findUnit(
       union all select id, 'IMEI 2' ${fromUnitsSql} and imei2 = ${serialKey}
       union all select id, 'Serial' ${fromUnitsSql} and serial_key = ${serialKey}
       union all select id, 'Barcode' ${fromUnitsSql} and barcode = ${code.toUpperCase()}`
+  // If several units match, prefer one that hasn't left the shop, and then the one that came in last.
   const unit = await tx.find<NonNullable<BarcodeLookup['device']> & { status: string; matched: string }>(sql`
     select device.id, imei1, ${displayStatusSql} as status, matched, (select name from brand where id = brand_id) as brand_name,
       (select name from model where id = model_id) as model_name
     from (${matchesSql}) hit, lateral (select * from device where shop_id = ${shop} and id = hit.id offset 0) device
-    where ${isNotRemovedSql} order by ${holdsNumberSql} desc, came_in_at desc, matched desc limit 1`)
+    where ${isNotRemovedSql} order by ${blocksNumberReuseSql} desc, came_in_at desc, matched desc limit 1`)
   if (!unit) return
   const { status, matched, ...device } = unit
   return { kind: 'device', matched, device, ...(isOnShelf(status) ? { sellable: true } : { status }) }

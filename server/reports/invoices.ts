@@ -108,9 +108,9 @@ function shownGoodsSql(shop: string) {
 }
 
 /** SQL for the bills that match the search text, on any day. Without a search text: the bills of the requested days. */
-function matchesFilterSql(table: Table, { q, ...days }: Filter): Sql {
+function matchesFilterSql(table: Table, { q, ...period }: Filter): Sql {
   const bill = rawSql(table)
-  if (!q) return dayInPeriodSql(days, `${table}.day`)
+  if (!q) return dayInPeriodSql(period, `${table}.day`)
   const number = normalizeNumber(q)
   const containsUnitSql = {
     sale: sql`sale.id in (select bill_id from sold)`,
@@ -124,6 +124,7 @@ function matchesFilterSql(table: Table, { q, ...days }: Filter): Sql {
     ${number.length >= 4 ? sql`or ${containsUnitSql[table]}` : emptySql})`
 }
 
+/** Prepares a search text for finding numbers: removes spaces, and hyphens between digits, as in "35-209900-176148-1". */
 const normalizeNumber = (q: string) =>
   foldDigits(q)
     .replace(/(\d)-(?=\d)|\s/g, '$1')

@@ -80,6 +80,10 @@ async function readItemsValue(tx: Transaction, shop: string): Promise<ItemsValue
   }
 }
 
+/**
+ * Lists the 20 items that were sold most in the period, and 20 items in stock that were sold least. `days_of_cover`: for how many
+ * days the pieces in stock will last.
+ */
 async function readFastAndSlowItems(
   tx: Transaction,
   { shop }: Asker,

@@ -34,7 +34,7 @@ test('a lot of phones alike is one line wherever the shop reads what it sold', a
   ])
   const { timeline } = await read<PartyJourney>(owner, `/shop-audit/parties/${shop.id}/journey`)
   expect(timeline[0]!.devices).toEqual([{ label: `3 × ${label}` }])
-  // If a lot is sold below its asking price, it is one record of the user who sold it.
+  // A lot that is sold below its asking price is one record on the security list, not one for each phone.
   expect(await read(owner, '/shop-audit/security?kind=below_asking')).toMatchObject({
     rows: [{ label: `3 × ${label}`, before: 45_000, after: 44_000, amount: -3_000, ref: sale.no }],
   })
@@ -96,7 +96,7 @@ test("a person's phones are counted by lots: after part payments, returns, corre
   await expectOk(owner.post('/returns/purchase', { purchase_id: first.id, line_ids: [first.lines[0]!.id] }))
   expect(await open()).toEqual([25_000, ['Galaxy A15', 3, 1, 60_000, 25_000]])
 
-  // If the bill has two models and other goods, the rest is divided among its phones.
+  // If a bill has two models, what is still owed on it is divided among its phones.
   await expectOk(
     owner.patch(`/devices/${first.lines[1]!.device_id}`, { model_id: a05!.id, brand_id: a05!.brand_id }),
   )

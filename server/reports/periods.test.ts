@@ -7,7 +7,7 @@ import { days, startWorkedExample } from '../testing/worked-example.ts'
 const takes = ({ query }: RouteContract, field: string) =>
   !!query && field in (z.toJSONSchema(query, { io: 'input', unrepresentable: 'any' }).properties ?? {})
 
-/** Every read route of the API that accepts such a day. */
+/** Lists the URLs of all read routes that accept the query field, such as `date_from`. */
 const listPaths = (field: string) =>
   Object.entries<RouteContract>(api)
     .filter(([name, address]) => /^GET \/(?!admin)/.test(name) && takes(address, field))

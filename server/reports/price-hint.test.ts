@@ -50,7 +50,7 @@ test('the hint comes from the sales most like the phone, and tells a salesman no
     high: 45_250,
     suggested: 44_600,
     cost_median: 31_337,
-    // The two phones that were returned.
+    // One phone is in stock because its sale was voided, and the other because it was returned.
     in_stock_same: 2,
   })
   expect(await hint(`&storage_id=${large}&condition=used`)).toMatchObject({

@@ -71,7 +71,7 @@ async function readPriceHint(tx: Transaction, asker: Asker, request: PriceHintRe
 
 /**
  * Finds the sales that a price can be compared with: of the same storage and condition, or else of the same condition, or else of
- * the model. `basis` tells which of them were found.
+ * the model. `basis` tells which of them were found, or is `stock` if there are none.
  */
 function findSimilarSales(
   soldUnits: SoldUnit[],

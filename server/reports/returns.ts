@@ -29,31 +29,31 @@ async function readReport(tx: Transaction, asker: Asker, period: Period): Promis
 
 function summarizeReturns(returns: Row[], kind: BillKind, phones_sold: number): ReturnsReport[BillKind] {
   const returnsOfKind = returns.filter((row) => row.kind === kind)
-  const rows = returnsOfKind.filter((row) => row.status === 'posted')
-  const items = rows.flatMap((row) => row.items)
+  const liveReturns = returnsOfKind.filter((row) => row.status === 'posted')
+  const items = liveReturns.flatMap((row) => row.items)
   const phones = items.filter((item) => item.device_id).length
   return {
     totals: {
-      count: rows.length,
+      count: liveReturns.length,
       phones,
-      amount: sumField(rows, 'amount'),
-      refund: sumField(rows, 'refund'),
-      kept: sumField(rows, 'kept'),
-      to_khata: sumField(rows, 'to_khata'),
-      profit_undone: sumField(rows, 'profit_undone'),
-      net: sumField(rows, 'net'),
-      took_another: rows.filter((row) => row.another_bill).length,
+      amount: sumField(liveReturns, 'amount'),
+      refund: sumField(liveReturns, 'refund'),
+      kept: sumField(liveReturns, 'kept'),
+      to_khata: sumField(liveReturns, 'to_khata'),
+      profit_undone: sumField(liveReturns, 'profit_undone'),
+      net: sumField(liveReturns, 'net'),
+      took_another: liveReturns.filter((row) => row.another_bill).length,
       sold_again: items.filter((item) => item.sold_again).length,
-      in_warranty: rows.filter((row) => row.in_warranty).length,
-      voided: returnsOfKind.length - rows.length,
+      in_warranty: liveReturns.filter((row) => row.in_warranty).length,
+      voided: returnsOfKind.length - liveReturns.length,
       phones_sold,
       rate_pct: phones_sold ? Math.round((phones * 1000) / phones_sold) / 10 : null,
     },
-    rows,
-    by_reason: countBy(rows, (row) => row.reason_code),
-    by_user: countBy(rows, (row) => row.by_id).map((user) => ({
+    rows: liveReturns,
+    by_reason: countBy(liveReturns, (row) => row.reason_code),
+    by_user: countBy(liveReturns, (row) => row.by_id).map((user) => ({
       ...user,
-      name: rows.find((row) => row.by_id === user.key)!.by,
+      name: liveReturns.find((row) => row.by_id === user.key)!.by,
     })),
   }
 }

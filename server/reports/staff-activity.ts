@@ -67,11 +67,11 @@ const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 
 async function listLog(
   tx: Transaction,
   asker: Asker,
-  { user_id, before, ...days }: RequestTo<'GET /staff-activity/:user_id/log'>,
+  { user_id, before, ...requestedPeriod }: RequestTo<'GET /staff-activity/:user_id/log'>,
 ) {
   return tx.list<ActivityEntry>(sql`
     select id, action, entity, ref, moment(at) as at, rupees(amount_paisa) as amount from activity
-    where user_id = ${user_id} and ${isActivityInPeriodSql(readPeriod(asker, days))}
+    where user_id = ${user_id} and ${isActivityInPeriodSql(readPeriod(asker, requestedPeriod))}
       and ${await nextPageSql(tx, asker.shop, 'activity', before, ['at'])}`)
 }
 

@@ -71,7 +71,7 @@ test('a report names who did it, for whom and from which account', async () => {
     ['Bilal', 300],
     ['manager', 600],
   ])
-  // The list of bills shows a return with the seller's bill, and the staff report with the user who took the goods back.
+  // The sales report counts a return for the user who made the bill, and the staff report for the user who took the goods back.
   const sales = await audit('sales?')
   expect
     .soft(pick(sales.by_user, 'user_name', 'bills', 'returns', 'billed'))
@@ -151,7 +151,7 @@ test('a phone that was bought from two people has earned for each what it did in
     ['Ali', 5_000],
   ])
 
-  // Ali brings back what a walk-in customer had bought: what Ali himself has bought stays bought.
+  // Ali brings back goods that a walk-in customer had bought. They must not be subtracted from what Ali himself has bought.
   const cover = await sell(owner, { misc: [{ description: 'Cover', qty: 1, unit_price: 300 }] })
   const back = {
     invoice_id: cover.id,
@@ -163,7 +163,7 @@ test('a phone that was bought from two people has earned for each what it did in
   const journey = await expectOk<PartyJourney>(owner.get(`/shop-audit/parties/${ali.id}/journey`))
   expect(journey).toMatchObject({ sold: { value: 26_000 }, bought: { sourced_profit: 5_000 } })
 
-  // A bill that went to Zain's khata leaves its old entries with Ali's name.
+  // A bill is moved from Ali's khata to Zain's. Its earlier journal lines keep Ali's name.
   const moved = await sell(owner, {
     party_id: ali.id,
     misc: [{ description: 'Glass', qty: 1, unit_price: 70 }],

@@ -50,7 +50,10 @@ async function saveBarcodeSettings(tx: Transaction, asker: Asker, choices: Barco
   await logActivity(tx, asker, { action: 'update', entity: 'shop' })
 }
 
-/** Returns the barcode that `allocateBarcodes` would reserve next, and reserves nothing. */
+/**
+ * Returns the barcode that `allocateBarcodes` would reserve next, and reserves nothing. `settings.seq`: the number in the latest
+ * barcode.
+ */
 async function findNextBarcode(tx: Transaction, asker: Asker, settings: BarcodeNumbering): Promise<string> {
   for (let number = Math.max(settings.seq + 1, settings.start_number); ; number++) {
     const { code, barcode } = formatBarcode(settings, number)
@@ -84,8 +87,8 @@ async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'G
       shop: { style: 'line', text: () => bilingualName(name, name_ur) },
       name: { style: 'title', text: () => ({ en: 'Test label', ur: 'ٹیسٹ لیبل' }) },
       type: { style: 'small', text: () => typeNames[type] },
-      barcode: { style: 'barcode', text: () => code, essential: true },
-      number: { style: 'line', text: () => code, essential: true },
+      barcode: { style: 'barcode', text: () => code, isOnSmallStickers: true },
+      number: { style: 'line', text: () => code, isOnSmallStickers: true },
     },
     { symbol: type },
   )

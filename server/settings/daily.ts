@@ -20,8 +20,8 @@ const sendTimes = {
 type DailyKind = keyof typeof sendTimes
 
 /**
- * Schedules the next message of each kind, even if its job is finished already: the clock may have been ahead. Workers write no
- * message twice.
+ * Schedules the next message of each kind. If the job for that day is already done, it runs again, because the computer's clock may
+ * have been ahead. The workers don't write the same message twice.
  */
 export async function scheduleDailyMessages(tx: Transaction, shop: string, settings: NotificationSettings) {
   const now = new Date()
@@ -41,13 +41,14 @@ export async function scheduleDailyMessages(tx: Transaction, shop: string, setti
 const dailyKinds = Object.keys(sendTimes) as DailyKind[]
 
 /**
- * Schedules the daily messages of all shops by the present time. Runs at every start and every few minutes. With an empty clock
- * battery, a computer starts in a year long past: its messages would be about days before the shop began.
+ * Schedules the daily messages of all shops. Runs at every start and every few minutes. Shops for which the computer's clock is
+ * behind are skipped: after a start with an empty clock battery, the messages would be about days before the shop began.
  */
 export async function scheduleDailyMessagesOfAllShops(database: Database, isClockRight: IsClockRight) {
   const now = new Date()
   const shops = await database.transaction(async (tx) => {
-    // No job waits longer than an hour for its next try, unless the clock was ahead.
+    // Jobs that are due in more than two hours were saved while the clock was ahead, because the longest pause between two tries
+    // is an hour. Run them now.
     await tx.run(sql`
       update later_job set due_at = ${now}
       where due_at > ${new Date(+now + 2 * 3_600_000)} and claim_id is null and kind <> all(${dailyKinds})`)

@@ -52,5 +52,9 @@ export const messages = defineRoutes((on) => {
   })
 })
 
+/**
+ * SQL for the messages that a user may read. Some are only for the owner. A message that contains the cost of a purchase is only
+ * for the user who bought the goods, the owner and managers.
+ */
 const mayReadSql = (asker: Asker) =>
   sql`(not owner_only or ${asker.user.role === 'owner'}) and (bought_by is null or bought_by = ${asker.user.id} or ${canManage(asker)})`

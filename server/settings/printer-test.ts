@@ -24,6 +24,7 @@ interface PageLayout {
   fontSize: number
 }
 
+/** Returns the layout of the test page. `page` is the page size in CSS, and `size` the paper format of a PDF. */
 function choosePageLayout(kind: PrinterKind, roll: RollSize): PageLayout {
   if (kind === 'a4')
     return { name: 'A4', size: 'a4', page: 'A4', width: 210, height: 296, margin: 10, fontSize: 6 }

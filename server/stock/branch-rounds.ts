@@ -16,6 +16,7 @@ export interface Round {
 export const matchesRoundSql = ({ shop_id, device_id, round }: Round) =>
   sql`(shop_id, device_id, round) = (${shop_id}, ${device_id}, ${round})`
 
+/** Finds the round in which the business bought the unit. If the unit was never in another branch, this is `round` itself. */
 export async function findHomeRound(tx: Transaction, round: Round): Promise<Round> {
   const home = await tx.find<Round>(sql`
     select home_shop_id as shop_id, home_device_id as device_id, home_round as round from branch_round

@@ -49,12 +49,13 @@ export function cleanDetails({ lock_checked, ...input }: UnitInput): Omit<UnitIn
 export function checkUnitNumbers(unit: UnitInput, label: string, existingUnit?: Unit) {
   const { imei1, imei2, serial } = unit
   const refusalValues = { unit: formatUnitName({ label, imei1: imei1 ?? serial }) }
-  const hasImei = takesImei(unit)
+  const shouldHaveImei = takesImei(unit)
   const canLackImei =
     unit.lock_type || (existingUnit && takesImei(existingUnit) && !isImei(existingUnit.imei1))
-  if (hasImei && !isImei(imei1) && (imei1 || !canLackImei)) throw new Refusal('bad_imei', refusalValues)
+  if (shouldHaveImei && !isImei(imei1) && (imei1 || !canLackImei))
+    throw new Refusal('bad_imei', refusalValues)
   if (imei2 && (!isImei(imei2) || imei2 === imei1)) throw new Refusal('bad_imei', refusalValues)
-  const hasValidSerial = serial ? isSerial(serial) : hasImei || unit.category === 'laptop'
+  const hasValidSerial = serial ? isSerial(serial) : shouldHaveImei || unit.category === 'laptop'
   if (!hasValidSerial) throw new Refusal('bad_serial', refusalValues)
 }
 

@@ -30,7 +30,7 @@ import { JsonAnswer } from '../core/http/answers.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import {
-  holdsNumberSql,
+  blocksNumberReuseSql,
   isLockedOnShelfSql,
   isNotRemovedSql,
   isOnStockPageSql,
@@ -57,7 +57,7 @@ export const devices = defineRoutes((on) => {
 })
 
 /** SQL that turns rows of `device` into `Device`s, newest first as on the stock page. */
-export const selectDevicesSql = (units: Sql, order = latestFirstSql) => sql`
+export const selectDevicesSql = (unitsSql: Sql, order = latestFirstSql) => sql`
   select device.id, ${rawSql(detailColumns.map((column) => `device.${column}`).join(', '))}, device.status, device.verification_status,
   brand.name as brand_name, model.name as model_name, storage.name as storage_name, colour.name as colour_name,
   rupees(device.asking_paisa) as asking_price, rupees(device.cost_paisa) as cost_price,
@@ -72,7 +72,7 @@ export const selectDevicesSql = (units: Sql, order = latestFirstSql) => sql`
     ) order by array_position(${rawSql(`'{${boxItemKinds}}'`)}::text[], kind), box.id), '[]')
     from device_accessory box where box.shop_id = device.shop_id and device_id = device.id and box.round = device.round
   ) as accessories
-  from (${units}) device
+  from (${unitsSql}) device
   left join brand on brand.id = device.brand_id
   left join model on model.id = device.model_id
   left join storage on storage.id = device.storage_id
@@ -105,6 +105,7 @@ export function readDevice(tx: Transaction, shop: string, id: string): Promise<D
 
 export async function listUnitHistory(tx: Transaction, shop: string, id: string) {
   await readUnit(tx, shop, id)
+  // Include events that undo another event: they are marked as reversed from the start.
   return listViaJson<DeviceHistoryEntry>(
     tx,
     sql`
@@ -128,9 +129,9 @@ async function lookUpImei(
   const [unit] = await listUnits(
     tx,
     shop,
-    sql`${matchesNumbersSql(shop, [normalizedNumber])} and ${isNotRemovedSql} order by ${holdsNumberSql} desc, came_in_at desc limit 1`,
+    sql`${matchesNumbersSql(shop, [normalizedNumber])} and ${isNotRemovedSql} order by ${blocksNumberReuseSql} desc, came_in_at desc limit 1`,
   )
-  const branch = await findBranchWithUnit(tx, asker, [normalizedNumber], holdsNumberSql)
+  const branch = await findBranchWithUnit(tx, asker, [normalizedNumber], blocksNumberReuseSql)
   return {
     found: Boolean(unit),
     luhn_ok: isImei(normalizedNumber) ? luhnValid(normalizedNumber) : null,
@@ -184,9 +185,9 @@ export function countStock(
     name,
     sql`${isInCategorySql} and ${filter}`,
   ])
-  const categoryFilters = deviceCategories.map((kind): [string, Sql] => [
-    kind,
-    sql`${isOnStockPageSql} and category = ${kind}`,
+  const categoryFilters = deviceCategories.map((unitCategory): [string, Sql] => [
+    unitCategory,
+    sql`${isOnStockPageSql} and category = ${unitCategory}`,
   ])
   return tx.one<StockStatus>(sql`
     with unit_totals as (

@@ -226,10 +226,10 @@ async function prepareUnits(
     const label = labels[index]!
     const refusalValues = { unit: formatUnitName({ label, imei1: device.imei1 ?? device.serial }) }
     const ownNumbers = numbersOf(device)
-    // Look for the unit among those that the shop had before: first by its numbers, then by its barcode, because its IMEI may have
-    // been corrected. A typed barcode can also be that of another phone. So it counts only if no other line has the numbers of the old
-    // phone, and if the old phone's purchase was deleted or edited, if it was sent to the branch that now sends one, or if no number
-    // was typed.
+    // Find the unit's earlier record in this shop: first by its numbers, then by its barcode, because its IMEI may have been
+    // corrected. A typed barcode can also belong to another phone. So a record with the same barcode counts only if its phone has
+    // left the stock, no line has the numbers of that phone, and one of these is true: the purchase of that phone was deleted or
+    // edited, the phone comes back from a branch, or this line has no number.
     const existingUnit =
       unitsByNumber[index] ??
       existingUnits.find(
@@ -363,7 +363,10 @@ interface RoundBeforeEdit {
   first_asking_paisa: Paisa | null
 }
 
-/** The ID check of an edited purchase keeps its status, unless the edit has changed whether a check is needed. */
+/**
+ * Returns the status of an arriving unit's ID check. On an edited purchase, the check keeps its status, unless the edit has changed
+ * whether a check is needed.
+ */
 function computeIdCheckStatusOnArrival(
   { device, existingUnit, roundBeforeEdit, verification_status }: PreparedUnit,
   flaggedNumbers: string[],
@@ -397,6 +400,7 @@ async function moveRecordsOfEditedRounds(
     const { device_id, round } = roundBeforeEdit
     const fromRound = { shop_id: shop, device_id, round }
     movedRounds.push({ ...fromRound, to_device_id: unit.id, to_round: changes.round })
+    // Keep the earlier box items only if the edited purchase lists none.
     if (!accessories.length)
       await tx.run(sql`
         update device_accessory set device_id = ${unit.id}, round = ${changes.round} where ${matchesRoundSql(fromRound)}`)

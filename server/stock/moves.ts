@@ -93,6 +93,7 @@ export async function applyUnitEvents(tx: Transaction, asker: Asker, events: Uni
     asker,
     events.map((event) => ({ ...event, changes: { ...computeNextState(asker, event), ...event.changes } })),
   )
+  // Leave out the events that an edited bill repeats, because the owner's security list has them already.
   const newEvents = events.filter(({ isRepeated }) => !isRepeated)
   await saveSecurityEvents(tx, asker, newEvents.flatMap(listSecurityEvents))
 }

@@ -52,8 +52,8 @@ export interface Offer {
 }
 
 /**
- * The refusal names no limit, because the limit may depend on the cost. Each attempt is in the activity log: enough attempts would
- * reveal the cost.
+ * Creates the refusal of a price. The text names no limit, because the limit may depend on the cost. The activity log records every
+ * refused price, because somebody could find out the cost by trying many prices.
  */
 export const priceRefusal = ({ entity, name, paisa }: Offer) =>
   new Refusal('approval_required').withActivity({

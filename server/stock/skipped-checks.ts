@@ -4,7 +4,7 @@ import { saveSecurityEvents } from '../core/security-events.ts'
 import { isIdCheckOpenSql } from './unit-sql.ts'
 import { describeUnit, type Unit } from './units.ts'
 
-/** Records for the audit that this user sold or released units whose ID check was pending or flagged. */
+/** Records for the audit that this user sold units whose ID check was pending or flagged, or skipped their check. */
 export async function recordSkippedIdChecks(tx: Transaction, asker: Asker, units: Unit[], reason: string) {
   await tx.run(sql`
     insert into id_check_skip (shop_id, device_id, round, previous, reason, party_id, day, at, user_id)

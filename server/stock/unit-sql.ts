@@ -29,7 +29,7 @@ export const isOnStockPageSql = hasStatusSql(stockPageStatuses)
 /** SQL for the units that reports call "In stock": those on the shelf. */
 export const isOnShelfSql = hasStatusSql(shelfStatuses)
 /** Units whose IMEI or serial number is taken: no other unit of the shop can have the same number. */
-export const holdsNumberSql = sql`not ${hasStatusSql([...leftShopStatuses, 'removed'])}`
+export const blocksNumberReuseSql = sql`not ${hasStatusSql([...leftShopStatuses, 'removed'])}`
 
 const hasFailedLockCheckSql = sql`coalesce(device.lock_checks @? '$.* ? (@ == "not_cleared")', false)`
 export const isLockedSql = sql`(device.lock_type is not null or ${hasFailedLockCheckSql})`
@@ -149,7 +149,7 @@ const extractPhoneDigits = (word: string) =>
 const canBePhoneNumber = (digits: string) =>
   (digits.length >= 7 || digits.startsWith('03')) && digits.length < 14
 
-/** Returns whether this search includes people. */
+/** Returns whether a search can find people: one of its words can be a name or a phone number. */
 export const canMatchPerson = (q: string) =>
   parseGoodsSearch(q).some(
     ({ typedText }) => !extractPhoneDigits(typedText) || canBePhoneNumber(extractPhoneDigits(typedText)),

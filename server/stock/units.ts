@@ -5,7 +5,7 @@ import type { DeviceStatus } from '../../contract/stock/values.ts'
 import { listViaJson, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { holdsNumberSql, isNotRemovedSql, partyNameSql, unitLabelSql } from './unit-sql.ts'
+import { blocksNumberReuseSql, isNotRemovedSql, partyNameSql, unitLabelSql } from './unit-sql.ts'
 
 /** The details that are entered when a unit arrives. The table and the API use the same names. */
 export const detailColumns = [
@@ -116,7 +116,7 @@ export async function readUnits(tx: Transaction, shop: string, ids: string[]): P
 export const readUnit = async (tx: Transaction, shop: string, id: string) =>
   (await readUnits(tx, shop, [id]))[0]!
 
-/** SQL for the units with one of these IMEIs or serial numbers, normalized by `normalizeSerial`. Each part uses its own index. */
+/** SQL for the units with one of these IMEIs or serial numbers, normalized by `normalizeSerial`. Each `select` uses an index. */
 export const matchesNumbersSql = (shop: string, numbers: string[]) => sql`device.id = any(array(
   select id from device where shop_id = ${shop} and imei1 = any(${numbers}::text[])
   union all select id from device where shop_id = ${shop} and imei2 = any(${numbers}::text[])
@@ -124,8 +124,8 @@ export const matchesNumbersSql = (shop: string, numbers: string[]) => sql`device
 ))`
 
 /**
- * Finds another branch that has a unit with one of these numbers. `filter` is `isOwnedByShopSql`, or `holdsNumberSql` to include
- * missing units.
+ * Finds another branch that has a unit with one of these numbers. `filter` is `isOwnedByShopSql`, or `blocksNumberReuseSql` to
+ * include missing units.
  */
 export const findBranchWithUnit = (
   tx: Transaction,
@@ -160,7 +160,7 @@ export async function refuseTakenNumbers(
     const [unitWithSameNumber] = await listUnits(
       tx,
       shop,
-      sql`${matchesNumbersSql(shop, [number])} and ${holdsNumberSql} and id <> ${exceptUnitId}`,
+      sql`${matchesNumbersSql(shop, [number])} and ${blocksNumberReuseSql} and id <> ${exceptUnitId}`,
     )
     if (unitWithSameNumber)
       throw new Refusal('duplicate_imei', { number, ...describeUnitState(unitWithSameNumber) })
@@ -170,7 +170,7 @@ export async function refuseTakenNumbers(
 export const formatUnitName = ({ label, imei1 }: { label: string; imei1: string | null }) =>
   imei1 ? `${label} (${imei1})` : label
 
-/** The unit in an entry of the owner's security list. */
+/** Returns how an entry of the owner's security list names a unit and links to it. */
 export const describeUnit = ({ id, label, imei1 }: Unit) =>
   ({ label, ref: imei1, link: { type: 'device', id } }) as const
 

@@ -91,7 +91,7 @@ async function describeBillEdit(
     party,
     day: formatDay(day),
     goods,
-    // If only one version was paid, the amount tells it.
+    // List the money accounts only if both versions were paid. Otherwise the amounts already show the difference.
     account: previous.account && edited.account && account,
     amount: toRupees(amount),
   })

@@ -27,6 +27,7 @@ interface BillFacts {
   /** The number of the bill that this one replaces. */
   replaces: string | null
   lines: string[]
+  /** The id and the name of the user responsible for the prices. */
   by_id: string
   by: string
 }

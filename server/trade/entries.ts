@@ -47,7 +47,10 @@ export function saleEntryLines(sale: EntryInput & { totals: SaleTotals; paid: Pa
 const amountWithoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
   toPaisa(amount) - (inclusive ? toPaisa(roundTax((amount * rate) / (100 + rate))) : 0)
 
-/** Returns the lines of a purchase's journal entry. The purchase may be paid from several accounts. */
+/**
+ * Returns the lines of a purchase's journal entry. The purchase may be paid from several accounts. `reason`: why money left them.
+ * In an exchange, it is a refund to the customer, whose old phone was worth more than the new one.
+ */
 export function purchaseEntryLines(purchase: {
   party: string
   goodsLines: JournalLine[]

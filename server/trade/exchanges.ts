@@ -28,7 +28,7 @@ import { listSaleBlockers, reverseSale } from './sales/void.ts'
 export const exchanges = defineRoutes((on) => {
   on.post('/exchanges', { who: shopStaff, idempotent: true }, bookExchange)
   on.post('/exchanges/:id/void', { who: ownerOrManager, idempotent: true }, voidExchange)
-  // Only for managers, as for a purchase: the old phone may be back with the customer, and its return has its price.
+  // Only for managers, as for a purchase: the blockers can include a return of the old phone to the customer, with its price.
   on.get('/delete-check/exchange/:id', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
     const blockers = await listExchangeBlockers(tx, shop, await readLiveExchange(tx, shop, id))
     return { ok: !blockers.length, blockers }

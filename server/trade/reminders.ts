@@ -185,6 +185,7 @@ async function remindDebtors(
 ) {
   const debtors = await listDebtors(tx, asker, request)
   const messageLocale = await readMessageLocale(tx, asker.shop)
+  // Remind each debtor of everything that is due. The daily reminders pass on only a part of it.
   const reminderMessages = debtors.flatMap((debtor) => composeReminder(messageLocale, debtor, debtor))
   if (request.party_ids?.length === 1 && !reminderMessages.length) {
     const { name } = await readReminderRecipient(

@@ -44,8 +44,8 @@ async function countOrRefuseOneAttempt(
 }
 
 /**
- * Deletes attempts that must not make the user wait, because the password was right, for example. `key`: all attempts of this
- * phone number are deleted, too.
+ * Deletes attempts that must not make the user wait, because the password was right, for example. `limitKey`: all earlier attempts
+ * that were counted under this key are deleted, too.
  */
-export const deleteAttempts = (tx: Transaction, attemptIds: string[], key?: string) =>
-  tx.run(sql`delete from attempt where id = any(${attemptIds}) or limit_key = ${key ?? null}`)
+export const deleteAttempts = (tx: Transaction, attemptIds: string[], limitKey?: string) =>
+  tx.run(sql`delete from attempt where id = any(${attemptIds}) or limit_key = ${limitKey ?? null}`)

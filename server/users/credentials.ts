@@ -169,11 +169,11 @@ export const logCredentialChange = (
   userId: string,
   kind: CredentialEvent['kind'],
   action: CredentialEvent['action'],
-  { by, userId: changedById, agent }: ChangedBy,
+  { by: changedByKind, userId: changedById, agent }: ChangedBy,
 ) =>
   tx.run(sql`
     insert into credential_event (user_id, kind, action, by_kind, by_user_id, user_agent)
-    values (${userId}, ${kind}, ${action}, ${by}, ${changedById ?? null}, ${agent})`)
+    values (${userId}, ${kind}, ${action}, ${changedByKind}, ${changedById ?? null}, ${agent})`)
 
 export const listCredentialEvents = (tx: Transaction, userFilter: Sql) =>
   tx.list<CredentialEvent>(sql`

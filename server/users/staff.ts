@@ -85,6 +85,7 @@ async function addStaff(tx: Transaction, asker: Asker, newUser: NewUser) {
   const userOfThisBranch = existingUser && (await findStaff(tx, asker.shop, existingUser.id))
   if (userOfThisBranch && !existingUser.is_active)
     throw new Refusal('staff_disabled', { name: existingUser.name })
+  // If the user already works in this branch, `addUser` refuses the request, because the phone number is taken.
   const userOfOtherBranch = userOfThisBranch ? undefined : existingUser
   const user = userOfOtherBranch ?? (await addUser(tx, asker, newUser))
   await tx.run(sql`insert into shop_member (shop_id, user_id) values (${asker.shop}, ${user.id})`)

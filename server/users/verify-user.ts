@@ -19,7 +19,7 @@ interface VerifiedCredential {
 
 /**
  * Returns the user of a verified password or PIN, or refuses if it was changed in the meantime. Call this function in the
- * transaction that saves the new session: a password change then waits for it, and ends this session, too.
+ * transaction that saves the new sign-in: a password change then waits for that transaction, and ends the new sign-in, too.
  */
 export async function readVerifiedUserId(
   tx: Transaction,

@@ -26,6 +26,7 @@ export function useLibrarySuggestions(text: string, chosenName?: string): Librar
   return q ? data : undefined
 }
 
+/** Suggests items from the built-in list of common items. `have`: the shop already has this item. */
 export function ItemLibraryHits({ text, chosenName, onPick }: HitsProps) {
   const { pick } = useUiLanguage()
   const suggestions = useLibrarySuggestions(text, chosenName)

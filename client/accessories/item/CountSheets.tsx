@@ -77,6 +77,7 @@ export function AdjustCountSheet({ item, onClose }: Props) {
   )
 }
 
+/** Turns one piece of an item into a unit with its own history, for example a watch that was entered as an accessory. */
 export function ConvertToUnitSheet({ item, category, onClose }: Props & { category: 'watch' | 'tablet' }) {
   const navigate = useNavigate()
   const [initialLine] = useState<DeviceFormLine>(() => ({

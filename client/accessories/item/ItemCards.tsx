@@ -28,6 +28,7 @@ export function CountCard({ item }: { item: AccessoryItem }) {
           help="items.price"
           tone={tone}
           value={formatMoney(item.price)}
+          // An empty line, so that this figure is as high as the other one.
           note={'\u00a0'}
         />
       </Figures>

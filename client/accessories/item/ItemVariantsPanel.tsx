@@ -21,7 +21,7 @@ import { nameOf } from '../../foundation/text/translator.ts'
 import { type ChosenVariant, toVariantsRequest, VariantsEditor } from '../form/VariantsEditor.tsx'
 import { FigureAndAmount } from '../ItemLines.tsx'
 
-/** Lists the other colours or sizes of an item. */
+/** Lists the colours or sizes of an item. A tick marks the one whose page is open. */
 export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAdd: boolean }) {
   const navigate = useNavigate()
   const [isAdding, setAdding] = useState(false)

@@ -39,7 +39,7 @@ export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, det
   )
 }
 
-/** Shows a number with its unit, such as "12 units". */
+/** Shows a number with the noun that it counts, such as "12 bills". */
 export function NumberWithNoun({ n, noun }: { n: number; noun: TextKey }) {
   return `${formatNumber(n)} ${useUiLanguage().pick(noun, n)}`
 }

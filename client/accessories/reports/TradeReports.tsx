@@ -22,6 +22,7 @@ interface Props {
   dates: { date_from: string; date_to: string }
 }
 
+/** Shows which items sell fast, and which slowly. `days_of_cover`: for how many days the stock will last. */
 export function MoversReport({ dates }: Props) {
   const { data, error, refetch } = useShopQuery(`/api/v1/accessories/reports/movers${queryString(dates)}`)
   if (!data) return <LoadState error={error} retry={refetch} />
@@ -72,12 +73,12 @@ export function ProfitReport({ dates, groupBy }: Props & { groupBy: 'category' |
   )
   return (
     <VirtualRows rows={data} error={error} retry={refetch} empty="acc.none" keyOf={({ key }) => key}>
-      {({ key, units, revenue, profit }) => (
+      {({ key, units: pieceCount, revenue, profit }) => (
         <ListRow
           title={groupBy === 'category' ? pick(itemKindLabel(key)) : key || '—'}
           sub={
             <DotSeparated>
-              <NumberWithNoun n={units} noun="acc.r.units" />
+              <NumberWithNoun n={pieceCount} noun="acc.r.units" />
               <LabelledNumber label="report.sales" n={revenue} />
             </DotSeparated>
           }
@@ -99,14 +100,14 @@ export function SuppliersReport({ dates }: Props) {
       empty="acc.none"
       keyOf={({ party_id }) => party_id ?? ''}
     >
-      {({ party_id, party_name, bills, units, amount }) => (
+      {({ party_id, party_name, bills, units: pieceCount, amount }) => (
         <ListRow
           wrap
           title={party_name ?? '—'}
           sub={
             <DotSeparated>
               <NumberWithNoun n={bills} noun="acc.r.bills" />
-              <NumberWithNoun n={units} noun="acc.r.units" />
+              <NumberWithNoun n={pieceCount} noun="acc.r.units" />
             </DotSeparated>
           }
           right={amount !== null && <MoneyAmount value={amount} tone="ink" />}

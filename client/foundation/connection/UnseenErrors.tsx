@@ -6,8 +6,8 @@ import { canWaitOnDevice, type UnseenEntry, useOutbox } from './outbox.ts'
 import { useSession } from './session.ts'
 
 /**
- * Tells which entries were not saved after their forms had been closed. Those that can wait on this device are in the waiting list
- * instead.
+ * Shows why entries were not saved, if the user had closed their forms before the error came. Entries that can wait on this device
+ * are in the waiting list instead.
  */
 export function UnseenErrors() {
   const { pick, ur } = useUiLanguage()
@@ -35,6 +35,7 @@ export function UnseenErrors() {
         icon={<X size={18} />}
         label="common.close"
         onClick={() => {
+          // `false`: if the user types such an entry again, still recognize it, because it may have been saved.
           for (const { id } of failedEntries) remove(id, false)
         }}
       />

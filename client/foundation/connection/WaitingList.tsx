@@ -42,7 +42,7 @@ function WaitingCard({ entry, onOpen }: { entry: OutboxItem; onOpen: () => void 
   const [isConfirmingDelete, setConfirmingDelete] = useState(false)
   const { worksInShop, isOwnWrite, maySend, mayDelete } = permissionsFor(entry)
   const isRefused = entry.error !== null
-  // The server has saved an entry with the same key. Sending this one again would only be refused again.
+  // The server has already saved an entry with the same key, so it would refuse this one again.
   const wasSavedBefore = ['saved_before', 'key_reused'].includes(entry.refusal ?? '')
 
   function openSale() {

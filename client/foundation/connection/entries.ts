@@ -24,6 +24,7 @@ export interface Entry {
   isTypedAnew?: boolean
 }
 
+/** Creates an entry. After it was saved, `end` prepares the form for its next entry, which needs another key. */
 function newEntry(): Entry {
   return {
     key: newUuid(),
@@ -132,6 +133,7 @@ export async function sendEntry<Answer>(
   entry.key = sameEntry?.id ?? entry.key
   const { queue, markSeen } = useOutbox.getState()
   const isWaiting = queue.some(({ id, error }) => id === entry.key && error === null)
+  // The same entry is already on its way, so don't send it. The form asks the user whether he means a second one.
   if (entry.isTypedAnew && (isBeingSent(entry) || isWaiting)) {
     markSeen(entry.key)
     throw new AlreadySavedError(createAlreadyQueuedError(), '', entry)
@@ -297,8 +299,8 @@ export class AlreadySavedError extends ApiError {
 
 /**
  * Returns a hash that identifies an entry's content without revealing names or costs. PINs are left out, because a short PIN could
- * be guessed from the hash. `from_khata` is left out, too, because it changes when the first try was saved. `hashA` is an FNV-1a
- * hash. `hashB` works in the same way, with other constants.
+ * be guessed from the hash. `from_khata`, the amount that money on the khata pays, is left out, too: if the first try was saved, it
+ * has used up that money. `hashA` is an FNV-1a hash. `hashB` works in the same way, with other constants.
  */
 function hashContent({ method, path, body, shopId }: Write): string {
   const userId = useSession.getState().me?.user.id

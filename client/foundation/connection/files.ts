@@ -100,9 +100,9 @@ export function sendFile(
   file: Blob,
   name: string,
   fallbackError = uploadFailure,
-  send?: typeof uploadWithIdleTimeout,
+  customFetch?: typeof uploadWithIdleTimeout,
 ) {
   const body = new FormData()
   body.append('file', file, name)
-  return fetchWithSession(path, { method: 'POST', body, fallbackError, send })
+  return fetchWithSession(path, { method: 'POST', body, fallbackError, customFetch })
 }

@@ -37,10 +37,10 @@ const pendingChanges: Change[] = []
 let pendingWrite: Promise<void> | undefined
 
 /** Resolves when everything is on the disk, but after one second at the latest. */
-export const waitForDisk = () => withTimeout(1, pendingWrite)
+export const waitForDisk = () => waitAtMostSeconds(1, pendingWrite)
 
 /** Stops waiting after some seconds, because IndexedDB never answers in some browsers. */
-export const withTimeout = <Answer>(seconds: number, answer: Promise<Answer> | undefined) =>
+export const waitAtMostSeconds = <Answer>(seconds: number, answer: Promise<Answer> | undefined) =>
   Promise.race([answer, new Promise<undefined>((resolve) => setTimeout(resolve, seconds * 1_000, undefined))])
 
 function scheduleChange(applyChange: Change) {

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-/** The release of this page. The server refuses requests from a page of another release, except entries that waited in its outbox. */
+/** The release of this page. The server refuses requests from a page of another release, except entries from the outbox. */
 export const release: string = import.meta.env.VITE_RELEASE ?? ''
 
 /** True if the server has a newer release. Parts of this page may then no longer work. */

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { waitForDisk, withTimeout } from './indexedDb.ts'
+import { waitAtMostSeconds, waitForDisk } from './indexedDb.ts'
 import { newUuid } from './keys.ts'
 import { createPersistentList } from './persistentList.ts'
 import { ApiError } from './requests.ts'
@@ -52,7 +52,7 @@ export const pageId = newUuid()
 
 export const canWaitOnDevice = (entry: object): entry is OutboxItem => 'kind' in entry
 
-/** What stays of an entry that needn't be sent any more: enough to recognize it. */
+/** Reduces an entry that needn't be sent any more to the fields by which the app recognizes it if the user types it again. */
 const toFinishedEntry = ({ id, userId, createdAt, contentHash }: UnseenEntry): UnseenEntry => ({
   id,
   userId,
@@ -112,7 +112,7 @@ type Stored<Entry> = Entry & { at?: number }
 
 interface StoredOutbox {
   queue: Stored<OutboxItem>[]
-  /** The entries that can't wait. They stand apart, because release 1.3.0 would send all that it finds in `queue`. */
+  /** The entries that can't wait on this device. They have their own list, because release 1.3.0 sends everything in `queue`. */
   others?: Stored<UnseenEntry>[]
   gone?: RemovedEntry[]
 }
@@ -134,19 +134,20 @@ const storedList = createPersistentList<UnseenEntry, StoredOutbox>('veltora.outb
  * Resolves when the entries that a power cut removed from local storage are restored, but after ten seconds at the latest. Nothing
  * is sent before that.
  */
-export const outboxRestored = withTimeout(10, storedList.restored).then(() => {
+export const outboxRestored = waitAtMostSeconds(10, storedList.restored).then(() => {
   queueEntriesOfClosedPages(0)
   for (const entry of storedList.values())
     if (!canWaitOnDevice(entry) && !entry.error && !isRecent(entry)) storedList.change(entry.id, () => null)
 })
 
 /**
- * Moves entries to the waiting list whose page was closed before the answer came. Another tab may still be sending an entry, so
- * it must have this age.
+ * Moves an entry to the waiting list if its page was closed before the answer came. Entries that are younger than `minAgeMs` stay,
+ * because another tab may still be sending them.
  */
 export function queueEntriesOfClosedPages(minAgeMs: number) {
   for (const { id, createdAt, sendingPage } of storedList.values().filter(canWaitOnDevice))
     if (sendingPage && sendingPage !== pageId && Math.abs(Date.now() - Date.parse(createdAt)) >= minAgeMs)
+      // `setError` also clears `sendingPage`, which moves the entry to the waiting list.
       useOutbox.getState().setError(id, null)
 }
 

@@ -131,6 +131,7 @@ export async function refreshShopData(shopCacheKey = activeShopKey(), deletedId?
   })
 }
 
+/** Creates a pattern for the requests to these routes: `POST /items/:id` matches `POST /api/v1/items/17`. */
 const createRoutePattern = (routes: string[]) => {
   const patterns = routes.map((route) => route.replace(' ', ' /api/v1').replace(/:\w+/g, '[^/]+'))
   return new RegExp(`^(${patterns.join('|')})$`)

@@ -20,7 +20,7 @@ const catalogueOptions = { staleTime: 5 * 60_000 }
 export const useBrandsQuery = (category = '') =>
   useShopQuery(`/api/v1/catalogue/brands${queryString({ category })}`, catalogueOptions)
 
-/** Reads nothing without a brand or a search text. */
+/** Reads the models of a brand, or those that match a search text (`q`). Without either, nothing is read. */
 export const useModelsQuery = (brandId = '', q = '', category = '') =>
   useShopQuery(
     brandId || q ? `/api/v1/catalogue/models${queryString({ brand_id: brandId, q, category })}` : null,

@@ -105,7 +105,7 @@ export async function rawRequest<Answer>(
     const text = await (idleTimeout ? idleTimeout.readText(response) : response.text())
     return (text ? JSON.parse(text) : undefined) as Answer
   }
-  return sendOnce(path, request, readAnswer, { ...options, idleSignal: idleTimeout?.signal }).finally(
+  return sendOnce(path, request, readAnswer, { ...options, stalledSignal: idleTimeout?.signal }).finally(
     idleTimeout?.end,
   )
 }
@@ -114,29 +114,29 @@ export async function rawRequest<Answer>(
 const maxIdleMs = 20_000
 
 /** A request that receives no data for this many milliseconds asks whether the server can still be reached. */
-const maxSilenceMs = 3_000
+const pingIntervalMs = 3_000
 
 /**
  * Aborts a request that receives no more data. A slow read may take minutes, as long as data arrives. If the server doesn't answer
- * anybody, the request is aborted earlier, and the device counts as offline: a customer may be waiting.
+ * a ping either, the request is aborted earlier, and the device counts as offline: a customer may be waiting.
  */
 export function createIdleTimeout(timeoutMs = maxIdleMs) {
   const controller = new AbortController()
-  let timer: ReturnType<typeof setTimeout>
-  let checkTimer: ReturnType<typeof setInterval>
+  let abortTimer: ReturnType<typeof setTimeout>
+  let pingTimer: ReturnType<typeof setInterval>
   const stopTimers = () => {
-    clearTimeout(timer)
-    clearInterval(checkTimer)
+    clearTimeout(abortTimer)
+    clearInterval(pingTimer)
   }
   const restartTimers = () => {
     stopTimers()
-    timer = setTimeout(() => controller.abort(), timeoutMs)
-    const latestTimer = timer
-    checkTimer = setInterval(async () => {
+    abortTimer = setTimeout(() => controller.abort(), timeoutMs)
+    const timerBeforePing = abortTimer
+    pingTimer = setInterval(async () => {
       await pingServer()
-      // Data may have arrived since.
-      if (!isOnline() && timer === latestTimer) controller.abort()
-    }, maxSilenceMs)
+      // If data has arrived during the ping, the request has a new timer, and goes on.
+      if (!isOnline() && abortTimer === timerBeforePing) controller.abort()
+    }, pingIntervalMs)
   }
   restartTimers()
   return {
@@ -163,8 +163,8 @@ export const pingServer = () =>
 interface SendOptions {
   idempotencyKey?: string | undefined
   fallbackError?: FallbackError | undefined
-  idleSignal?: AbortSignal | undefined
-  send?: ((url: string, init: RequestInit) => Promise<Response>) | undefined
+  stalledSignal?: AbortSignal | undefined
+  customFetch?: ((url: string, init: RequestInit) => Promise<Response>) | undefined
 }
 
 /** Sends a request. Throws an `ApiError` unless the answer is successful. */
@@ -172,15 +172,15 @@ async function sendOnce<Answer>(
   path: string,
   request: RequestInit,
   parseAnswer: (response: Response) => Answer | Promise<Answer>,
-  { idempotencyKey, fallbackError, idleSignal, send = fetch }: SendOptions,
+  { idempotencyKey, fallbackError, stalledSignal, customFetch = fetch }: SendOptions,
 ): Promise<Answer> {
   let response: Response
   let answer: unknown
   try {
-    response = await send(apiBase + path, request)
+    response = await customFetch(apiBase + path, request)
     answer = response.ok ? await parseAnswer(response) : parseJson(await response.text())
   } catch {
-    if (idleSignal?.aborted && isOnline()) throw createNoAnswerError(idempotencyKey, 'standstill')
+    if (stalledSignal?.aborted && isOnline()) throw createNoAnswerError(idempotencyKey, 'standstill')
     setOnline(false)
     throw createNoAnswerError(idempotencyKey)
   }
@@ -252,20 +252,20 @@ export function fetchWithSession(
   {
     idempotencyKey,
     fallbackError,
-    idleSignal,
-    send,
+    stalledSignal,
+    customFetch,
     ...init
   }: RequestInit & SendOptions & { shopId?: string } = {},
 ): Promise<Response> {
   const { method = 'GET', shopId = useSession.getState().activeShopId, ...request } = init
   const answer = withFreshToken(() => {
     const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
-    const signalOption = idleSignal && { signal: idleSignal }
+    const signalOption = stalledSignal && { signal: stalledSignal }
     return sendOnce(path, { ...request, ...signalOption, method, headers }, (response) => response, {
       idempotencyKey,
       fallbackError,
-      idleSignal,
-      send,
+      stalledSignal,
+      customFetch,
     })
   })
   return trackWrite({ method, path, shopId, answer })

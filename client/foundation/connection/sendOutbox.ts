@@ -76,6 +76,7 @@ async function sendInOrder(ids: string[], chosenId?: string) {
         madeAt: entry.createdAt,
         skipRefresh: true,
       })
+      // Without `contentHash`, the user already knows that the entry was queued. If he types it again, he means a second one.
       remove(id, entry.contentHash === undefined)
     } catch (error) {
       if (isRetryable(error)) break

@@ -4,7 +4,7 @@ import { readTradeLines, type TradeLines } from '../../../contract/users/trade-l
 import type { AuthTokens, Me, ShopBrief } from '../../../contract/users/users.ts'
 import { setCurrencySettings } from '../format/money.ts'
 import { apiBase } from './apiBase.ts'
-import { readFromIndexedDb, withTimeout, writeToIndexedDb } from './indexedDb.ts'
+import { readFromIndexedDb, waitAtMostSeconds, writeToIndexedDb } from './indexedDb.ts'
 import {
   cachedAnswersKey,
   onStorageChange,
@@ -116,7 +116,7 @@ type ShopChoice = Pick<StoredSession, 'activeShopId' | 'shopChosenAt'>
  * be booked in the wrong branch.
  */
 export async function restoreChosenShop() {
-  const [choice] = (await withTimeout(1, readFromIndexedDb<ShopChoice>(storageKey))) ?? []
+  const [choice] = (await waitAtMostSeconds(1, readFromIndexedDb<ShopChoice>(storageKey))) ?? []
   const { me, setActiveShop } = useSession.getState()
   const storedChoiceAt = readFromLocalStorage<StoredSession>(storageKey)?.shopChosenAt ?? 0
   const isChoiceLost = (choice?.shopChosenAt ?? 0) > storedChoiceAt

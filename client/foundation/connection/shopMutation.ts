@@ -67,8 +67,8 @@ export function useShopMutation<Variables, Answer>(
       const { activeShopId: shopId } = useSession.getState()
       const path = buildPath(variables)
       const body = options.body ? options.body(variables) : variables
-      // While the connection is lost, each try is short, so that the customer needn't wait for a line that hangs. So is that of an
-      // entry that may wait on this device. The entry is saved only once, because it keeps its idempotency key.
+      // Give up early if the connection is lost, or if the entry may wait on this device. Otherwise a customer may have to wait
+      // for a slow connection. The entry is saved only once, because all tries have the same idempotency key.
       const timeout = options.timeout ?? (isOnline() ? queue && 10_000 : 4_000)
       const write = { method, path, body, shopId, timeout }
       return sendEntry<Answer | QueuedWrite>(options.entry ?? getEntry(path, hashIfChange(write)), write, {

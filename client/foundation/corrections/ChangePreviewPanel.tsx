@@ -18,6 +18,7 @@ interface Props {
   changed?: boolean
 }
 
+/** Shows what a return, an edit or a deletion would change. If `preview.undo` is true, the user is about to delete a return. */
 export function ChangePreviewPanel({ pv: preview, loading, error, changed: isNewPreview }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   if (!preview && loading) {
@@ -137,7 +138,7 @@ const BillLine = ({ label, imei, price, children }: BillLineProps) => (
 
 function ImpactList({ preview }: { preview: ChangePreview }) {
   const { ur, pick } = useUiLanguage()
-  const { cash = [], khata = [], kept: keptAmount = 0 } = preview
+  const { cash = [], khata = [], kept: cut = 0 } = preview
   const stockChange = findMainStockChange(preview)
   const describeBalance = (amount: number) =>
     amount === 0
@@ -160,10 +161,10 @@ function ImpactList({ preview }: { preview: ChangePreview }) {
             })}
           </li>
         ))}
-        {!preview.undo && keptAmount >= 1 && (
+        {!preview.undo && cut >= 1 && (
           <li data-testid="pv-kept">
             {fillIn(pick(preview.kind === 'sale' ? 'ret.pv.kept' : 'ret.pv.keptSupplier'), {
-              n: formatAmount(keptAmount),
+              n: formatAmount(cut),
             })}
           </li>
         )}

@@ -28,10 +28,10 @@ export interface DocumentFile {
 }
 
 /** Loads a page or file from the server. A refusal throws an error with the server's message. */
-export const fetchDocument = (path: FilePath, idleSignal?: AbortSignal): Promise<Response> =>
-  fetchWithSession(path, { idleSignal })
+export const fetchDocument = (path: FilePath, stalledSignal?: AbortSignal): Promise<Response> =>
+  fetchWithSession(path, { stalledSignal })
 
-/** Downloads a file. The server may send its name. */
+/** Downloads a file. If the server sends no name for it, the file gets `defaultName`. */
 export async function fetchDocumentFile(path: FilePath, defaultName: string): Promise<DocumentFile> {
   const answer = await fetchDocument(path)
   const [, name] = /filename="([^"]+)"/.exec(answer.headers.get('content-disposition') ?? '') ?? []

@@ -3,7 +3,7 @@ const maxColourDifference = 24
 
 /**
  * Converts a page to a PNG with sixteen shades of grey, which is a sixth of the size of a JPEG. Returns undefined if the page has
- * colours, or if the browser is too old. 255 / 17 = 15: this reduces the brightness to one of sixteen shades.
+ * colours, or if the browser is too old.
  */
 export async function toGreyPng({
   data,
@@ -21,6 +21,7 @@ export async function toGreyPng({
         Math.abs(data[index]! - green) > maxColourDifference ||
         Math.abs(data[index + 2]! - green) > maxColourDifference
       if (hasColour) return undefined
+      // Reduce the brightness from 0 to 255 to a shade from 0 to 15: 255 / 17 = 15.
       rows[y * rowLength + 1 + (x >> 1)]! |= Math.round(green / 17) << (x % 2 ? 0 : 4)
     }
   }

@@ -29,6 +29,7 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
   const isReceipt = path.includes('format=thermal') || requestedPaper === 'thermal'
   const paper = isReceipt ? receiptPaper : (otherPapers[requestedPaper] ?? a4Paper)
   const { width, margin } = paper
+  // A page with stickers is already divided into sheets, which only need to be cut apart.
   const hasFixedSheets = paper === otherPapers.stickers
   const { picture, rows } = await drawPage(
     page,

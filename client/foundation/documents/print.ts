@@ -41,7 +41,10 @@ async function printWhenReady(printWindow: Window) {
   if (!printWindow.closed) printWindow.print()
 }
 
-/** Shows the page inside the app, for browsers that open no window. */
+/**
+ * Shows the page inside the app, for browsers that open no window. This function isn't a React component: it creates the elements
+ * itself.
+ */
 function PrintOverlay(page: Document) {
   const overlay = document.createElement('div')
   overlay.className = 'print-overlay'

@@ -98,7 +98,8 @@ function findStripEnd(
   rows: PageLayout['rows'],
   { top, height, headHeight }: Strip,
 ): number {
-  // If a table row doesn't fit, move it to the next strip.
+  // If a table row doesn't fit, move it to the next strip, unless more than half of this strip would then be empty. Signatures are
+  // moved even if most of this strip is empty then.
   const row = findRowAt(rows, top + height)
   const canMoveRow = row && row.top > top + height / (row.staysWhole ? 8 : 2) && row.bottom - row.top < height
   // `row.top` can be a fraction, but browsers draw lines on whole pixels. So round it up.

@@ -166,7 +166,10 @@ const GlanceLabel = ({ keyFigure, className = '' }: PartProps) => (
   </div>
 )
 
-/** Shows a figure in one line. A very large amount gets a smaller font, so that it fits on a narrow phone. */
+/**
+ * Shows a figure in one line. A very large amount gets a smaller font, so that it fits on a narrow phone. `ShrinkToFitNumber`
+ * explains the calculation.
+ */
 function GlanceFigure({ keyFigure, className }: PartProps) {
   const text = glanceFigure(keyFigure)
   return (

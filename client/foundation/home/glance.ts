@@ -51,9 +51,9 @@ export const dayReportPath = (range: DateRange) => withPeriod('/hisaab', range)
  * Returns the period for a link to the audit. Only today and yesterday are sent by name, because "this week" means other days
  * there.
  */
-function auditPeriodQuery(range: DateRange, customPeriod: string) {
+function auditPeriodQuery(range: DateRange, datesQuery: string) {
   const preset = presetOfRange(range)
-  return preset === 'today' || preset === 'yesterday' ? `preset=${preset}` : `preset=custom&${customPeriod}`
+  return preset === 'today' || preset === 'yesterday' ? `preset=${preset}` : `preset=custom&${datesQuery}`
 }
 
 export const auditPeriodParams = (range: DateRange) =>

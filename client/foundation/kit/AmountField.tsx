@@ -58,7 +58,7 @@ export function NumberField({
       // If a barcode is scanned into a field with this attribute, `scanner.ts` removes it again.
       data-figure
       autoComplete="off"
-      right={allowsNegative && <SignButton value={value} onChange={onChange} />}
+      right={allowsNegative && <PlusMinusButton value={value} onChange={onChange} />}
       {...rest}
       blocksSubmit={isUnreadable || Boolean(rest.blocksSubmit)}
       error={isUnreadable && !typingState.isTyping ? invalidMessage : (tooLargeError ?? error)}
@@ -93,7 +93,7 @@ export function NumberField({
   )
 }
 
-const SignButton = ({ value, onChange }: Pick<Props, 'value' | 'onChange'>) => (
+const PlusMinusButton = ({ value, onChange }: Pick<Props, 'value' | 'onChange'>) => (
   <IconButton
     icon={<Diff size={20} />}
     label="field.plusMinus"

@@ -132,7 +132,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
           </div>
         )}
         <div className="min-h-0 flex-1 scroll-pb-28 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
-          {/* Without this, screen readers would add the name of the row that opened the sheet to every button in the sheet. */}
+          {/* Reset the label. Otherwise screen readers would add the name of the row that opened the sheet to all buttons in it. */}
           <LabelledByContext value={undefined}>
             <SheetLayerContext value={layer}>
               <TouchedContext value={hasInputRef}>{children}</TouchedContext>
@@ -166,8 +166,8 @@ function useSheetFocus(
   const [previousFirstAction] = useState(findFirstAction)
   const [rank] = useState(() => ++sheetCount)
   const removeSheet = useRef<() => void>(undefined)
-  // While a sheet is open, screen readers ignore the page under it. A layout effect ends this early enough for them to read an
-  // alert that the page shows when the sheet closes.
+  // While a sheet is open, screen readers ignore the page under it. Remove the sheet in a layout effect: a normal effect would run
+  // too late for screen readers to notice an alert that the page shows when the sheet closes.
   useLayoutEffect(() => () => removeSheet.current?.(), [])
   useEffect(() => {
     removeSheet.current = stackSheet({

@@ -122,7 +122,7 @@ export function ButtonLink({
   )
 }
 
-/** A button is disabled while it is loading, and so it loses the focus. This restores the focus afterwards. */
+/** Gives the focus back to a button after loading. While a button is loading, it is disabled and loses the focus. */
 function useFocusRestoration(loading: boolean) {
   const ref = useRef<HTMLButtonElement>(null)
   const hasLostFocus = useRef(false)

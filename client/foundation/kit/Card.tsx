@@ -81,7 +81,7 @@ export function Card({
   function toggle() {
     // Don't collapse a card that contains an invalid field: the field blocks saving, so the user must find it.
     if (isOpen && focusInvalidField(card.current!)) return
-    // Whoever closes a card believes that it is saved. Lead him to the save button instead.
+    // Whoever closes a card believes that his changes are saved. Lead him to the save button instead.
     if (hasUnsavedInput)
       focusAndHighlight(card.current!.querySelector<HTMLElement>('[type=submit]'), 'settings.unsaved')
     else setOpen(!isOpen)

@@ -4,13 +4,13 @@ import { Children, Fragment, type ReactNode } from 'react'
  * Whether a text contains Urdu letters, and so runs from right to left. A browser looks only at the first letter, and would get
  * an Urdu text wrong that begins with "PTA".
  */
-const isUrdu = (fact: ReactNode) => typeof fact === 'string' && /[\u0600-\u06FF]/.test(fact)
+const isUrdu = (detail: ReactNode) => typeof detail === 'string' && /[\u0600-\u06FF]/.test(detail)
 
 /** Prevents line breaks inside "PUR-000073", "R-000218" or "19-12-2026". */
-const preventNumberBreaks = (fact: ReactNode) =>
-  typeof fact !== 'string'
-    ? fact
-    : fact.split(/(\b[A-Z]{1,4}-\d+|\b\d\d-\d\d-\d{4}\b)/).map((part, i) =>
+const preventNumberBreaks = (detail: ReactNode) =>
+  typeof detail !== 'string'
+    ? detail
+    : detail.split(/(\b[A-Z]{1,4}-\d+|\b\d\d-\d\d-\d{4}\b)/).map((part, i) =>
         i % 2 ? (
           <span key={i} className="whitespace-nowrap">
             {part}
@@ -24,9 +24,9 @@ const preventNumberBreaks = (fact: ReactNode) =>
 export const DotSeparated = ({ children }: { children: ReactNode }) =>
   Children.toArray(children)
     .filter(Boolean)
-    .map((fact, i) => (
+    .map((detail, i) => (
       <Fragment key={i}>
         {i > 0 && ' · '}
-        <bdi dir={isUrdu(fact) ? 'rtl' : undefined}>{preventNumberBreaks(fact)}</bdi>
+        <bdi dir={isUrdu(detail) ? 'rtl' : undefined}>{preventNumberBreaks(detail)}</bdi>
       </Fragment>
     ))

@@ -60,8 +60,8 @@ export const HelpMark = ({ help }: { help: Help }) =>
   typeof help === 'string' ? <HelpButton term={help} /> : help
 
 /**
- * Adds a "?" button after a text or a choice. On a button, the "?" stands inside its end, so that buttons below each other are
- * equally wide.
+ * Adds a "?" button after a text or a choice. If the choice is a button, the "?" is shown on top of its end, so that buttons below
+ * each other are equally wide.
  */
 export const WithHelp = ({ help, children }: { help: HelpTerm; children: ReactNode }) => (
   <div className="group/help relative flex items-center gap-1">

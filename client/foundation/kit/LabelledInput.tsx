@@ -47,10 +47,10 @@ export function LabelledInput({
 }: LabelledInputProps) {
   const baseId = useId()
   const { en: labelText } = resolveText(label)
-  // `isUrdu` checks the letters of a text, because on an Urdu screen a text is still in English while its translation is loading.
   const inputId = id ?? (labelText ? `in-${labelText.replace(/\W+/g, '-').toLowerCase()}` : baseId)
   const { ur, dir } = useUiLanguage()
   const isFreeText = ur && inputProps.dir === 'auto'
+  // Check the letters of the text, because on an Urdu screen a text is still in English while its translation is loading.
   const isUrdu = (text: unknown) => /[\u0600-\u06ff]/.test(String(text))
   const hasUrdu = isFreeText && isUrdu(inputProps.value || inputProps.placeholder)
   const { message: validationMessage, onInvalid } = useFieldMessage(inputProps.value)

@@ -72,8 +72,8 @@ function useHasRoomFor(bar: RefObject<HTMLElement | null>) {
       return fits
     }
     const observer = new ResizeObserver(() => {
-      // An error message can make the bar too tall. Scroll to it then, because it is now at the end of the page. Don't do so when
-      // a keyboard opens: the user is correcting a field.
+      // An error message can make the bar too tall to stay visible. The bar is then at the end of the page, so scroll there. Don't
+      // scroll when a keyboard opens, because the user is correcting a field.
       if (!flushSync(measure) && element.querySelector('[role=alert]'))
         element.scrollIntoView({ block: 'nearest' })
     })

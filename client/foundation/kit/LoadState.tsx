@@ -21,7 +21,7 @@ export function LoadState({ error, retry }: { error?: unknown; retry?: () => unk
   return (
     <div data-testid="load-error" className="space-y-3 py-3">
       <ErrorMessage error={error} />
-      {retry && !(isOutdated && isPageError(error)) && (
+      {retry && !(isOutdated && isPageCodeError(error)) && (
         <Button type="button" text="offline.retry" variant="secondary" size="sm" onClick={() => retry()} />
       )}
     </div>
@@ -79,7 +79,7 @@ function ActionButton({
   return <Button type="button" size="md" variant={variant} text={label} onClick={() => navigate(to)} />
 }
 
-const isPageError = (error: unknown) => !(error instanceof ApiError)
+const isPageCodeError = (error: unknown) => !(error instanceof ApiError)
 
 /**
  * The error of the user's last action. It scrolls into view, because it may be at the end of a long form, hidden by the bar with
@@ -106,7 +106,7 @@ function ErrorMessage({ error }: { error: unknown }) {
   const shownError = isImportError(error) ? createNoAnswerError() : error
   const message: TextValue =
     shownError instanceof ApiError ? { en: shownError.messageEn, ur: shownError.messageUr } : 'common.error'
-  const isFromOldPage = isOutdated && isPageError(error)
+  const isFromOldPage = isOutdated && isPageCodeError(error)
   // The page shows outdated data, so the server refuses everything that is saved from it.
   const isStale =
     error instanceof ApiError && ['preview_stale', 'already_replaced', 'older_screen'].includes(error.code)

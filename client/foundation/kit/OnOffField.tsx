@@ -22,7 +22,7 @@ export function OnOffField({ text, hint, help, value, onChange, asCheckbox = fal
   const input = (
     <input
       id={id}
-      // Without this, the hint would be a part of the name.
+      // Name the input after its text only. Otherwise the hint would be a part of the name.
       aria-labelledby={`${id}text`}
       type="checkbox"
       role={asCheckbox ? undefined : 'switch'}

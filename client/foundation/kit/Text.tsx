@@ -25,7 +25,10 @@ interface Props {
   className?: string
 }
 
-/** A block of text in the screen's language. It renders a `span`, so that it can be used inside labels and buttons. */
+/**
+ * A block of text in the screen's language. `GlossText` makes an Urdu trade word at the end smaller: "I will get (lene hain)". The
+ * block is a `span`, so that it can be used inside labels and buttons.
+ */
 export function Text({
   text,
   size = 'md',

@@ -234,8 +234,8 @@ const RenderedRow = <Row,>({ row, renderRow }: RenderedRowProps<Row>) => renderR
 const MemoizedRow = memo(RenderedRow) as typeof RenderedRow
 
 /**
- * Returns how many rows to render outside the visible part: none at first, so that a tap is answered quickly, and one more in
- * each frame.
+ * Returns how many rows to render outside the visible part: none at first, so that a tap is answered quickly, and one more in each
+ * frame. A new `firstKey` means another list, which begins with none again.
  */
 export function useOverscan(maxOverscan: number, firstKey?: unknown) {
   const [state, setState] = useState({ firstKey, overscan: 0 })

@@ -33,8 +33,8 @@ export function useTruncationNote(value: string) {
   return {
     truncationError:
       truncatedValue !== undefined && truncatedValue === value ? ('field.tooManyDigits' as const) : undefined,
-    detectTruncation: (typedText: string, acceptedText: string, value: string) =>
-      setTruncatedValue(digitsOnly(typedText).endsWith(digitsOnly(acceptedText)) ? undefined : value),
+    detectTruncation: (typedText: string, acceptedText: string, newValue: string) =>
+      setTruncatedValue(digitsOnly(typedText).endsWith(digitsOnly(acceptedText)) ? undefined : newValue),
   }
 }
 

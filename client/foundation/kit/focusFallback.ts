@@ -31,6 +31,7 @@ function focusBeginning(element: Element) {
     part = part.firstElementChild
   if (!(part instanceof HTMLElement)) return
   if (part.tabIndex < 0) {
+    // Make the element focusable. `data-heard` marks elements that have the focus only so that screen readers read them.
     part.tabIndex = -1
     part.dataset.heard = ''
   }

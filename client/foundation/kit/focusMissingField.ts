@@ -64,6 +64,7 @@ export function focusAndHighlight(
   )
 }
 
+// A checkbox that must be checked is the first field of its part. All other checkboxes may stay unchecked.
 const isMissingOrWrong = (field: HTMLInputElement, index: number) =>
   field.type === 'checkbox'
     ? index === 0 && !field.checked

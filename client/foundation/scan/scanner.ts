@@ -33,7 +33,7 @@ export function useBarcodeScan(handler?: ScanHandler, { restoresField = false, u
     if (!isEnabled) return
     const registration = {
       receive(code: string) {
-        if (restoresField && code.length >= minSureScanLength) removeScannedText()
+        if (restoresField && code.length >= minLengthToRemove) removeScannedText()
         handleCode(code)
       },
       canReceive: () => canReceive(),
@@ -83,6 +83,7 @@ function handleKeyDown(event: KeyboardEvent) {
 function isPasswordFormOpen(target: EventTarget | null) {
   const form = target instanceof Element && target.closest('form')
   const sheet = document.querySelector('[data-sheet]:not([inert])')
+  // While no component handles scans, for example on the sign-in screen, search the whole page for a password or PIN field.
   const container = form || sheet || (globalSubscribers.size + scanHandlers.length ? undefined : document)
   return (
     container?.querySelector('input:is([type=password], [autocomplete=one-time-code], [data-secret])') != null
@@ -90,7 +91,7 @@ function isPasswordFormOpen(target: EventTarget | null) {
 }
 
 /** Shorter codes aren't removed from a field. They may come from a key that was held down, such as the zeros of a price. */
-const minSureScanLength = 8
+const minLengthToRemove = 8
 
 /** The value of each field before the scan, so that the scanned code can be removed from the field. */
 const valuesBeforeScan = new Map<HTMLInputElement | HTMLSelectElement, string>()
@@ -117,7 +118,10 @@ function deliverCode(code: string) {
   else pendingScans.push(code)
 }
 
-/** Whether the user is filling in a form. A scan must not open another page then. A search field isn't a form. */
+/**
+ * Whether the user is filling in a form. A scan must not open another page then. The search field of a list doesn't count, but one
+ * with a label or inside a form does.
+ */
 function isFillingForm(): boolean {
   const field = document.activeElement
   const hasCursor = field?.matches('input, textarea') && Reflect.get(field, 'selectionStart') !== null
@@ -131,6 +135,6 @@ function rejectCode(code: string) {
   const field = document.activeElement
   if (field?.matches('input:not([data-figure]), textarea') && Reflect.get(field, 'value').includes(code))
     return
-  if (code.length >= minSureScanLength) removeScannedText()
+  if (code.length >= minLengthToRemove) removeScannedText()
   beep('error')
 }

@@ -54,7 +54,7 @@ function useFunctionKeys() {
     // The browser's autofill sends events without a `key`. They would match screens without an `fkey`.
     const screen = screens.find(({ fkey }) => fkey && fkey === event.key)
     if (!screen) return
-    // Do this even while a sheet is open. Otherwise F3 would open the browser's own search.
+    // Prevent the browser's own action, even while a sheet is open. Otherwise F3 would open the browser's search.
     event.preventDefault()
     if (isSheetOpen()) return
     // Navigate even if the screen is already open. After a sale, or during an edit, the key then starts a new bill.

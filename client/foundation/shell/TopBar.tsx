@@ -35,7 +35,10 @@ export function TopBar({ onOpenLanguages }: { onOpenLanguages: () => void }) {
   )
 }
 
-/** Stores the height of the bar in the CSS variable `--head`. What stays on top of a list is below the bar. */
+/**
+ * Stores the height of the bar in the CSS variable `--head`. Search fields that stay visible while a list scrolls are placed below
+ * the bar with it.
+ */
 function useSyncBarHeight(bar: RefObject<HTMLElement | null>) {
   useLayoutEffect(() => {
     const { style } = document.documentElement

@@ -112,14 +112,17 @@ function ResetSteps({ onDone, ...phoneProps }: Pick<Props, 'phone' | 'setPhone'>
 }
 
 function PhoneStep({ phone, setPhone, passwordReset }: StepProps) {
-  const { busy, cannotSendCodes, recipient } = passwordReset
+  const { busy, cannotSendCodes, recipient: helpRecipient } = passwordReset
   const isPhoneValid = isValidPhone(phone)
   return (
     <Form onSubmit={cannotSendCodes ? passwordReset.requestHelp : passwordReset.sendCode}>
       {!cannotSendCodes && <Text text="otp.byWhatsapp" />}
       <PhoneField label="auth.phone" value={phone} onChange={setPhone} />
-      {recipient && (
-        <Alert text={`auth.forgotSent_${recipient}`} kind={recipient === 'none' ? 'info' : 'success'} />
+      {helpRecipient && (
+        <Alert
+          text={`auth.forgotSent_${helpRecipient}`}
+          kind={helpRecipient === 'none' ? 'info' : 'success'}
+        />
       )}
       {cannotSendCodes && <Alert text="otp.askInstead" kind="info" />}
       {passwordReset.errorAlert}
@@ -129,12 +132,12 @@ function PhoneStep({ phone, setPhone, passwordReset }: StepProps) {
           text="auth.forgotSend"
           full
           loading={busy}
-          disabled={!isPhoneValid || recipient !== undefined}
+          disabled={!isPhoneValid || helpRecipient !== undefined}
         />
       ) : (
         <>
           <Button type="submit" text="otp.send" full loading={busy} disabled={!isPhoneValid} />
-          {recipient ? (
+          {helpRecipient ? (
             <Button type="button" text="auth.forgotSend" variant="secondary" full disabled />
           ) : (
             <TextButton

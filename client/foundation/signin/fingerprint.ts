@@ -110,6 +110,7 @@ async function enrolAndroidKey(): Promise<string> {
   const key = await apiPost('/api/v1/auth/fingerprint/device', {
     name: 'Android phone',
   }).catch(throwStepError('server'))
+  // Delete the previous key. The phone stores the key under the name `credentialServer`.
   await phoneBiometrics.delete(credentialServer).catch(() => {})
   const storeKey = () =>
     phoneBiometrics.store(credentialServer, { username: key.key_id, password: key.secret })

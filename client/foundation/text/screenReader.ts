@@ -5,8 +5,8 @@ import { pickInLanguage } from './uiLanguage.ts'
 let liveRegion: HTMLElement | undefined
 
 /**
- * Creates the element whose texts are announced by screen readers. It must exist before its first text. It is outside the page's
- * content, which an open sheet hides from screen readers.
+ * Creates the element whose texts are announced by screen readers. Screen readers miss the first text if the element is created
+ * together with it. The element is outside the page's content, which an open sheet hides from screen readers.
  */
 export function createLiveRegion() {
   if (!liveRegion) {

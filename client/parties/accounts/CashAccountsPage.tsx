@@ -75,7 +75,7 @@ export function CashAccountsPage() {
           <NegativeBalanceNotice
             key={account.id}
             text={fillIn(pick('cash.belowZero'), { name: pick(nameOf(account)) })}
-            onSetOpening={isOwner ? () => setSheet({ name: 'edit', account }) : undefined}
+            onSetOpeningBalance={isOwner ? () => setSheet({ name: 'edit', account }) : undefined}
           />
         ))}
         {mayMove && accounts && accounts.length > 1 && (
@@ -115,23 +115,23 @@ const isWronglyNegative = ({ balance, kind }: CashAccount) =>
 
 function NegativeBalanceNotice({
   text,
-  onSetOpening,
+  onSetOpeningBalance,
 }: {
   text: string
-  onSetOpening: (() => void) | undefined
+  onSetOpeningBalance: (() => void) | undefined
 }) {
   const { pick } = useUiLanguage()
   return (
     <Notice tone="payable" help="accounts.opening">
       <p>{text}</p>
-      {onSetOpening ? (
+      {onSetOpeningBalance ? (
         <Button
           type="button"
           variant="secondary"
           size="md"
           full
           text="cash.setOpening"
-          onClick={onSetOpening}
+          onClick={onSetOpeningBalance}
         />
       ) : (
         <p>{pick('cash.ownerSets')}</p>

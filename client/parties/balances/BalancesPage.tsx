@@ -117,6 +117,7 @@ interface RowProps {
   onOpen: () => void
 }
 
+/** Shows the open amounts of one phone or party. The group `unallocated` contains the bills with several phones. */
 function GroupRow({ group, showsPartyNames, onOpen }: RowProps) {
   const { pick, cls, dir } = useUiLanguage()
   // Leave out a name that is already the title of the row.

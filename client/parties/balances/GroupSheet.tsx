@@ -83,6 +83,7 @@ interface BalancePaymentProps {
   onDone: () => void
 }
 
+/** The payment form for one open amount of a khata, such as an unpaid bill. */
 function BalancePaymentSheet({ balanceItem, party, paymentOptions, onClose, onDone }: BalancePaymentProps) {
   const { pick } = useUiLanguage()
   return (
@@ -113,7 +114,7 @@ async function findPaymentOptions({ source, other_kind, source_id, no, direction
   if (other_kind === 'lending') return { isLending: true }
   // A payment without options pays old balances first.
   if (other_kind === 'old_balance') return {}
-  // An advance.
+  // An advance belongs to no bill.
   if (source === 'other' || !source_id) return { noAllocation: true }
   const document: BillToPay = {
     document_type: source === 'invoice' || source === 'purchase' ? source : 'repair',

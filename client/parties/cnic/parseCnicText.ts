@@ -72,6 +72,7 @@ function nameAfterLabel(lines: string[], label: RegExp): string | undefined {
 function findNameBelow(lines: string[], name: string): string | undefined {
   const nameIndex = lines.findIndex((line) => nameRun(line) === name)
   for (const line of lines.slice(nameIndex + 1, nameIndex + 4)) {
+    // Stop at the line with the gender or the number of the card, because no name stands below it.
     if (/gender|identity|\d{5}/i.test(line)) return
     const candidate = nameRun(line)
     if (candidate && candidate !== name) return candidate
@@ -123,6 +124,7 @@ function assignDates(dates: string[], now: Date) {
 
   let expiry = sortedDates.pop()
   let issue = sortedDates.pop()
+  // If only one date remains and has already passed, it is the date of issue.
   if (expiry && !issue && toIsoDate(expiry) <= today) [issue, expiry] = [expiry, undefined]
   return { dob, issue, expiry, ...(expiry && { expired: isPast(expiry, now) }) }
 }

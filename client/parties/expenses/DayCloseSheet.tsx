@@ -83,7 +83,7 @@ export function DayCloseSheet({ countedAmount, onCount, onDayClosed, onClose }: 
   )
 }
 
-/** Shows how much cash must be in the drawer, and why. */
+/** Shows how much cash must be in the drawer, and why. Cash since midnight belongs to the next day, but is in the drawer, too. */
 const ExpectedCash = ({ drawer }: { drawer: DayClosePreview }) => (
   <div className="rounded-card border border-line bg-ground px-4 py-2">
     {(

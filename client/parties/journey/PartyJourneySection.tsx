@@ -93,6 +93,7 @@ function Journey({ party }: Props) {
   )
 }
 
+/** Returns the path of a document's page. A return is shown on the page of its bill, whose id is `ref_id`. */
 function documentPath({ kind, id, ref_id }: JourneyEvent) {
   if (kind === 'sale' || kind === 'sale_return') return `/sales/${ref_id ?? id}`
   if (kind === 'purchase' || kind === 'purchase_return') return `/purchases/${ref_id ?? id}`

@@ -45,7 +45,7 @@ interface VoidProps extends Props {
   onVoid: (reason: string, formEntry: Entry, willReenterReversed: boolean) => void
 }
 
-/** Voids a len-den entry with a reason. */
+/** Voids a len-den entry with a reason. The first button also opens the form for the same amount in the other direction. */
 export function VoidLendingSheet({ entry, saveMutation, onVoid, onClose }: VoidProps) {
   const { reason, isMissing: isReasonMissing, field: reasonField } = useReason()
   const formEntry = useEntry()

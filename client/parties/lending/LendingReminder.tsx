@@ -80,7 +80,7 @@ export function LendingReminder({ party, taskMutation }: Props) {
   )
 }
 
-/** Says what has become of the reminder. `undefined`: a link to its chat is shown instead. */
+/** Tells the user whether the reminder was sent. Returns `undefined` if a link to the chat is shown instead. */
 function reminderNoticeText(
   { status, link }: NotificationMessage,
   isChatOpen: boolean,

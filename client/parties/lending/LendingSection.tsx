@@ -142,7 +142,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   )
 }
 
-/** One thing that waits for the user, shown while the card is collapsed. */
+/** A line of the collapsed card, for a debt that is due or an amount that can be settled. */
 const SummaryLine = ({ text }: { text: TextValue }) => (
   <Text text={text} size="sm" bold className="one-line" />
 )

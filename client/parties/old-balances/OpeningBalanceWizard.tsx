@@ -206,6 +206,7 @@ interface LastProps {
   onSave: () => void
 }
 
+/** Asks for the date and notes of the old balance, and how much of the goods is already paid (`settled`). */
 function LastStep({ partyOwes, goodsValue, amount, value, onChange, saveMutation, onSave }: LastProps) {
   const unpaid = goodsValue === null ? amount : sumRupees([goodsValue, -Number(value.settled)])
   const changeFields = (changes: Partial<typeof emptyOtherFields>) => onChange({ ...value, ...changes })

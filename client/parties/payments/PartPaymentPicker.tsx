@@ -9,6 +9,7 @@ interface Props {
   amount: number
 }
 
+/** Asks how the money was paid if a bill is only partly paid now, and the rest is udhaar. */
 export function PartPaymentPicker({ value, onChange, amount }: Props) {
   if (!(amount > 0)) return null
   const isMethodOffered = value.method !== 'udhaar' && value.method !== 'remittance'

@@ -58,7 +58,7 @@ interface Props {
   notes?: string | undefined
   /** Called as soon as the payment is saved. */
   onSaved?: () => void
-  /** The money pays no bill. Without this, a payment with no `allocations` pays the oldest debts. */
+  /** The money pays no bill. If `noAllocation` is false, a payment without `allocations` pays the oldest debts. */
   noAllocation?: boolean
   /** The page already shows the party, so the form doesn't. */
   isPartyShown?: boolean

@@ -28,8 +28,8 @@ interface Props {
 /** Shows a saved payment: the bills that it paid, the rest that stays as an advance, and the new balance. */
 export function PaymentSaved({ party, payment, isLending, onDone }: Props) {
   const [printError, setPrintError] = useState<unknown>()
-  // Close the receipt only when the page behind it shows the new balance. With the old one, the user would enter the payment
-  // again.
+  // Close the receipt only when the page behind it shows the new balance. If the user saw the old balance, he might enter the
+  // payment again.
   const closeMutation = useMutation({ networkMode: 'always', mutationFn: async () => waitForRefresh() })
   const printReceipt = () => {
     setPrintError(undefined)

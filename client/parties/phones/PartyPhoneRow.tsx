@@ -15,7 +15,7 @@ export interface PhonesProps {
   onPay: (phones: PartyUnitChoice) => void
 }
 
-/** Lists phones. Those whose bills aren't fully paid come first. */
+/** Lists phones, or only those of one model (`model` is its id). Phones whose bills aren't fully paid come first. */
 export const PhoneRows = ({ partyId, onPay, model }: PhonesProps & { model?: string }) => (
   <VirtualRows
     {...usePaginatedList(`/api/v1/parties/${partyId}/units/rows${queryString({ model_id: model })}`)}

@@ -140,7 +140,7 @@ const viewOptions = [
 ] as const
 type View = (typeof viewOptions)[number]['value']
 
-/** The chosen view, which is saved on this device. */
+/** Whether the phones are grouped by brand or shown as one list. The choice is saved on this device. */
 function useUnitsView() {
   const storageKey = 'party.unitsView'
   const [view, setView] = useState<View>(() =>

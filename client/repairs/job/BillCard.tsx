@@ -94,8 +94,8 @@ interface UncostedAmountProps {
 }
 
 /**
- * Shows which part of the bill isn't added to the cost of the shop's own phone: the work charge, and parts that didn't come from
- * stock.
+ * Shows how much of the bill isn't added to the cost of the shop's own phone: the work charge, and the price of spare parts that
+ * didn't come from stock.
  */
 export function UncostedAmountNote({ repair: { party_id, parts, labour } }: UncostedAmountProps) {
   const partsNotFromStock = parts.filter((part) => !part.accessory_id)
@@ -117,7 +117,10 @@ interface OverpaidProps {
   total: number
 }
 
-/** Says where the money goes that the customer has paid above the total: it pays his debts, and the shop owes him the rest. */
+/**
+ * Says what happens to the money that the customer has paid above the total: it first pays his debts (a negative `khataCredit`),
+ * and the shop owes him the rest.
+ */
 export function OverpaidNotices({ repair: { advance, khata: khataCredit }, paid = 0, total }: OverpaidProps) {
   const owedToCustomer = subtractRupees(advance + khataCredit + paid, total)
   const paidKhataDebt = subtractRupees(subtractRupees(advance + paid, total), owedToCustomer)

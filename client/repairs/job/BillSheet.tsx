@@ -211,7 +211,8 @@ interface ScansProps {
 }
 
 /**
- * Adds scanned items to the bill. This is a component of its own, because only components inside the open sheet receive scans.
+ * Adds scanned items to the bill, unless the bill is being saved (`isLocked`). This is a component of its own, because only
+ * components inside the open sheet receive scans.
  */
 function PartScanner({ items, isLocked, onScan }: ScansProps) {
   useBarcodeScan(

@@ -114,8 +114,8 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
 }
 
 /**
- * Asks for the purchase of parts that are built into the shop's own phone, but not in the books. A purchase that is entered later
- * doesn't raise the phone's cost.
+ * Asks the user to enter the purchase of spare parts that are built into the shop's own phone, but were never in stock. A purchase
+ * that is entered after the repair doesn't raise the phone's cost.
  */
 function MissingPurchaseNotice({ parts }: Pick<RepairJob, 'parts'>) {
   const { data: items = [] } = useShopQuery('/api/v1/accessories')

@@ -113,7 +113,7 @@ export function AssistantPage() {
   )
 }
 
-/** How many earlier messages are sent with a question, so that the assistant knows what it is about. */
+/** How many earlier messages are sent with a question, so that the assistant understands what the question refers to. */
 const maxSentMessages = 8
 
 /** Sends one question at a time. If the server can't answer it, its text returns to the text field. */

@@ -79,6 +79,7 @@ function ChartOfAccounts({ onChoose }: { onChoose: (key: string) => void }) {
                   <ListRow
                     key={key}
                     wrap
+                    // The two accounts for all khatas always have their built-in names.
                     title={pick(accountLabel(isPartyAccount(key) ? { key } : { key, ...account }))}
                     right={<RowFigure>{balance}</RowFigure>}
                     onClick={() => onChoose(key)}

@@ -21,7 +21,7 @@ import { type Download, downloads, exportButtonProps } from './downloads.ts'
 import { PricesTab } from './tabs/PricesTab.tsx'
 import { ProfitTab } from './tabs/ProfitTab.tsx'
 import { EstimateTab, TopSellersTab } from './tabs/SalesTabs.tsx'
-import { OldStockTab, StockTypesTab } from './tabs/StockTabs.tsx'
+import { StockAgeTab, StockTypesTab } from './tabs/StockTabs.tsx'
 
 interface Tab extends Visibility {
   value: HelpTermSuffix<'report.tab.'>
@@ -53,7 +53,7 @@ const tabs: Tab[] = [
   {
     value: 'old',
     text: 'counter.tabOld',
-    Report: OldStockTab,
+    Report: StockAgeTab,
     download: downloads.oldStock,
     needs: 'devices',
   },

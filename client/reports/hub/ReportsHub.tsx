@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Link, useNavigate, useSearchParams } from 'react-router'
-import { normalizeText, splitPeopleSearch } from '../../../contract/search.ts'
+import { normalizeText, splitSearch } from '../../../contract/search.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { CardWithHelp, wholeCardLinkClass } from '../../foundation/home/CardWithHelp.tsx'
@@ -44,7 +44,7 @@ export function ReportsHub() {
   const [search, setSearch] = useState('')
   const [range, setRange] = useCurrentPeriodState(useState(() => rangeOfPreset('today')))
 
-  const searchWords = splitPeopleSearch(search)
+  const searchWords = splitSearch(search)
   const matchingReports = visibleReports(me).filter((report) => {
     const text = normalizeText(`${pick(reportTitle(report))} ${pick(reportDescription(report))}`)
     return searchWords.every((word) => text.includes(word))

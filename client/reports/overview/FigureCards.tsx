@@ -70,7 +70,7 @@ export function ShopCards({
               <OverviewTile label="ov.available" value={alerts.available} />
               <OverviewTile label="ov.faulty" value={alerts.faulty} tone={alerts.faulty > 0 && 'payable'} />
               <OverviewTile
-                // Includes units that are still locked.
+                // The units that need an ID check or are still locked.
                 label="stock.card.inspection"
                 value={alerts.inspection}
                 tone={alerts.inspection > 0 && 'gold'}

@@ -30,7 +30,7 @@ export function OverviewPage() {
         }
       />
       <TrendCharts />
-      {/* Staff can't choose a period, because the server always sends them the figures of today. */}
+      {/* Salesmen and technicians can't choose a period, because the server always sends them the figures of today. */}
       {mayManage ? (
         <PeriodPicker size="sm" value={range} onChange={setRange} />
       ) : (

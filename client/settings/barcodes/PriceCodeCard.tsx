@@ -188,6 +188,7 @@ function PreviewCodes({ answer, error, retry }: Preview) {
           </bdi>
         </p>
       ))}
+      {/* The symbols that stand both for a digit and for lakh, thousand or hundred. */}
       {answer.overlap.length > 0 && (
         <p className={`text-muted ${cls('sm')}`}>
           {pick('pcode.overlap')} {answer.overlap.join(ur ? '، ' : ', ')}

@@ -24,6 +24,8 @@ export function MessageList({ onlyFailed }: { onlyFailed: boolean }) {
   const messages = usePaginatedList(
     `/api/v1/notifications${queryString({ failed: onlyFailed || undefined })}`,
   )
+  // The click handler itself opens the chat. The mutation only waits for the result, which is false if the
+  // message is no longer needed.
   const openMessage = useMutation({ mutationFn: (opening: Promise<boolean>) => opening })
   return (
     <Section title={onlyFailed ? 'notif.failed' : 'notif.queue'} help="notif.queue">

@@ -20,6 +20,7 @@ const mainSettingsToFields = (shop: ShopSettings) => ({
   ...toFieldTexts(shop, textFieldNames),
   name: shop.name,
   default_locale: shop.default_locale,
+  // Whether the staff may sign in with a fingerprint.
   fingerprint_staff: shop.fingerprint_staff,
   tax_enabled: shop.tax_enabled,
   tax_rate: shop.tax_rate ? String(shop.tax_rate) : '',

@@ -84,6 +84,10 @@ const thresholds = [
 /** The values are text, so that a field can be empty while the user types. */
 type Thresholds = Record<(typeof thresholds)[number]['name'], string>
 
+/**
+ * Converts the saved limits into the fields of the form. `age_bands` contains four of them: after how many days in stock a unit is
+ * no longer fresh, no longer normal, and so on.
+ */
 function toThresholds({ audit_prefs: { age_bands, ...others } }: ShopSettings) {
   const [fresh, normal, slow, attention] = age_bands
   const numbers = { fresh, normal, slow, attention, ...others }

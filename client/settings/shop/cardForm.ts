@@ -32,7 +32,8 @@ export function useCardForm<Fields extends object>(
 
   function change(newChanges: Partial<Fields>) {
     if (write.isSuccess) write.reset()
-    // If the user types the saved value again, forget the change. Not during a save, because the saved value is about to change.
+    // If the user types the saved value again, forget the change. During a save, keep the change, because the
+    // saved value is about to be replaced.
     setChanges((current) =>
       write.isPending
         ? { ...current, ...newChanges }

@@ -59,7 +59,7 @@ export function StaffUsersTab() {
         )}
       </VirtualRows>
       {sheet === 'new' ? (
-        <NewUserSheet onClose={closeSheet} onLoginKept={setSheet} />
+        <NewUserSheet onClose={closeSheet} onExistingUserAdded={setSheet} />
       ) : (
         sheet && <UserSheet openedUser={sheet} onClose={closeSheet} />
       )}
@@ -87,10 +87,10 @@ const newPasswordFieldProps = {
 
 function NewUserSheet({
   onClose,
-  onLoginKept,
+  onExistingUserAdded,
 }: {
   onClose: () => void
-  onLoginKept: (user: OpenedUser) => void
+  onExistingUserAdded: (user: OpenedUser) => void
 }) {
   const [name, setName] = useState('')
   const [phone, setPhone] = useState('')
@@ -101,7 +101,7 @@ function NewUserSheet({
   const save = () =>
     createUser.mutate(
       { name, phone: phoneForApi(phone), password, role, ...(pin && { pin }) },
-      { onSuccess: (user) => (user.kept_login ? onLoginKept(user) : onClose()) },
+      { onSuccess: (user) => (user.kept_login ? onExistingUserAdded(user) : onClose()) },
     )
   return (
     <BottomSheet open onClose={onClose} title="staff.new">

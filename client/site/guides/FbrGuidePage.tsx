@@ -82,6 +82,7 @@ export function FbrGuidePage() {
   )
 }
 
+/** A numbered step. `who` says who does it: the shop, the provider, or both. */
 function NumberedCard({ no, title, text, who }: { no: number; title: string; text: string; who?: string }) {
   return (
     <li data-who={who} className="flex gap-3.5 rounded-xl border border-line p-4">
@@ -109,6 +110,7 @@ function WhoBadge({ who }: { who: string }) {
   )
 }
 
+/** Warns the shop not to share its password or token with anybody. The provider never asks for them. */
 function NeverAsked() {
   const getText = useTextByKey()
   return (

@@ -205,6 +205,7 @@ export function NewFeatures() {
   )
 }
 
+/** Explains how each part of the software works. The website calls these parts *modules*. */
 export function ModuleGuide() {
   return (
     <FullWidthSection id="guide" testid="landing-guide" background={paperSectionClass}>
@@ -222,6 +223,7 @@ export function ModuleGuide() {
   )
 }
 
+/** Lists all parts of the software. The website calls them *modules*. */
 export function Modules() {
   const getText = useTextByKey()
   const renderGroupTitle = (key: string) => (

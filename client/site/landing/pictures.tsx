@@ -103,7 +103,10 @@ interface ShotProps {
   banner?: boolean
 }
 
-/** A screenshot that opens in full size when it is tapped. It is as wide as its container. */
+/**
+ * A screenshot that opens in full size when it is tapped. It is as wide as its container. `web`: the screenshot shows a laptop's
+ * browser instead of a phone.
+ */
 export function ZoomableShot({ shot, web = false, lang, banner = false }: ShotProps) {
   const language = useShotLanguage()
   const src = shotPath(shot, lang ?? language, web)

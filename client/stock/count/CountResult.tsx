@@ -23,7 +23,10 @@ import { piecesInRepairsText } from '../units/labels.ts'
 
 type CountedItem = StockCountResult['found_items'][number]
 
-/** Whether the scanned number matches the stock. Pieces on the bills of open repairs may be on the shelf or in the phones. */
+/**
+ * Whether the number of scanned pieces matches the stock. Pieces on the bills of open repairs may already be in the phones, so the
+ * user needn't find them on the shelf.
+ */
 const matchesStock = ({ scanned, qty, fitted }: CountedItem) =>
   scanned >= qty - fitted && scanned <= Math.max(0, qty)
 

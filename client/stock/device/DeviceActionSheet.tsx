@@ -140,6 +140,7 @@ function RemoveOldStock({ unit, onClose }: DeviceSheetProps) {
   )
 }
 
+/** Writes off a missing unit. The route also serves phones that are taken apart, so the list of their `parts` is empty here. */
 function WriteOffSheet({ unit, onClose }: DeviceSheetProps) {
   const writeOff = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/use-for-parts`)
   return (

@@ -1,4 +1,4 @@
-// biome-ignore-all lint/a11y/useFocusableInteractive: a table to read, not a grid to steer: only its buttons take the focus
+// biome-ignore-all lint/a11y/useFocusableInteractive: users only read this table, so only its buttons can be focused
 
 import type { LucideIcon } from 'lucide-react'
 import { type ReactNode, useId } from 'react'

@@ -32,6 +32,7 @@ interface Props {
 
 const buildStorageKey = (format: Format) => `veltora.deviceSheet.${format}`
 
+/** Returns the lines that the user has chosen for this printout. `null`: he hasn't chosen any yet. */
 function readDeviceSheetFields(format: Format): string[] | null {
   const storedFields = readFromLocalStorage<unknown>(buildStorageKey(format))
   return Array.isArray(storedFields) ? storedFields.filter((field) => typeof field === 'string') : null
@@ -131,7 +132,7 @@ function Preview({
         title={pick(`dsheet.${format}`)}
         sandbox="allow-same-origin"
         style={{ width, height, scale }}
-        // biome-ignore lint/plugin: the paper itself never turns
+        // biome-ignore lint/plugin: a printed page isn't mirrored for Urdu
         className={`absolute origin-top-left bg-white pt-4 ${isShown ? '' : 'invisible'}`}
       />
       {!isShown && (

@@ -83,6 +83,7 @@ export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage:
   )
 }
 
+/** Takes a locked phone apart. The user selects which of the `lockedParts` the shop can still use. */
 function TakeApartSheet({ unit, onClose }: DeviceSheetProps) {
   const { pick } = useUiLanguage()
   const [parts, setParts] = useState<(typeof lockedParts)[number][]>([])

@@ -101,7 +101,7 @@ function ModelField({ line, changeLine, isLockedPhone, takesFocus }: NameProps &
         <button
           type="button"
           aria-pressed
-          // biome-ignore lint/a11y/noAutofocus: it takes the place of the search, which had the focus
+          // biome-ignore lint/a11y/noAutofocus: this button replaces the search field, which had the focus
           autoFocus={takesFocus}
           onClick={() => changeLine({ model_id: '' })}
           className="choice flex min-h-14 w-full items-center justify-between gap-3 rounded-control px-4 text-lg font-semibold"

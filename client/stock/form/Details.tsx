@@ -28,8 +28,8 @@ import { isAskingBelowCost, isWarrantyInvalid } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
 export function PriceFields({ line, changeLine }: LineProps) {
-  // The shop's rules may forbid salesmen to set the price later.
-  const maySetPriceLater = useIsOwnerOrManager()
+  // The shop's rules may forbid salesmen to leave the asking price empty.
+  const mayLeavePriceEmpty = useIsOwnerOrManager()
   return (
     // Align the labels, fields and hints of both columns, even if one label needs two lines.
     <div className="grid grid-cols-2 gap-x-3 *:row-span-3 *:grid *:min-w-0 *:grid-rows-subgrid">
@@ -46,7 +46,7 @@ export function PriceFields({ line, changeLine }: LineProps) {
         data-part="stock.asking"
         label="devx.askingOpt"
         help="asking"
-        hint={maySetPriceLater ? 'devx.askingOptHint' : 'stock.simTimeOptional'}
+        hint={mayLeavePriceEmpty ? 'devx.askingOptHint' : 'stock.simTimeOptional'}
         error={isAskingBelowCost(line) ? 'field.askingBelowCost' : undefined}
         value={line.asking_price}
         onChange={(asking_price) => changeLine({ asking_price })}

@@ -21,7 +21,7 @@ import { FurtherUnitsFields, useFurtherUnits } from './FurtherUnits.tsx'
 import { BarcodeFields, CategoryFields, ImeiAndSerialFields } from './Identity.tsx'
 import type { DeviceFormLine, LineProps } from './line.ts'
 import { useLineChecks } from './lineChecks.ts'
-import { useFillFromModelLibrary } from './modelLibrary.ts'
+import { useFillFromEarlierUnits } from './modelLibrary.ts'
 import { changesForNewCategory } from './rules.ts'
 import { useFillScannedCodes } from './scanned.ts'
 import { VariantFields } from './Variants.tsx'
@@ -42,7 +42,7 @@ interface Props {
   allowsFurtherUnits?: boolean
   /** The shop already has the unit, so don't show warnings about buying it. */
   isAlreadyOwned?: boolean
-  /** Only if the caller sends the unit to the server as soon as it gets it: the state of that request. */
+  /** The state of the request, if `onSave` sends the unit to the server and doesn't only add it to a list. */
   requestState?: MutationState
 }
 
@@ -75,7 +75,7 @@ export function DeviceForm({
 
   const offersFurtherUnits = allowsFurtherUnits && !isStockEdit && !isExistingLine
   const furtherUnits = useFurtherUnits(lineProps, offersFurtherUnits, otherLines)
-  const isFilledFromLibrary = useFillFromModelLibrary(line, setLine, !isStockEdit)
+  const isFilledFromLibrary = useFillFromEarlierUnits(line, setLine, !isStockEdit)
   const {
     lookup: numberLookup,
     isDuplicate,

@@ -81,7 +81,7 @@ export function useFurtherUnits(
 }
 export type FurtherUnits = ReturnType<typeof useFurtherUnits>
 
-/** Returns why an IMEI or serial number can't belong to a further unit of this line. */
+/** Returns why this IMEI or serial number can't be added to the line, which may contain several units with the same details. */
 function findImeiOrSerialError(
   number: string,
   line: DeviceFormLine,

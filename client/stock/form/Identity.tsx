@@ -70,8 +70,8 @@ export function CategoryFields({
 }
 
 /**
- * Returns what the shop knows about the line's IMEI or serial number. `undefined`: nothing is known yet, or the request has
- * failed.
+ * Returns what the shop knows about the line's IMEI or serial number. `undefined`: there is no answer yet, the request has
+ * failed, or the number belongs to the unit that is being edited.
  */
 export function useImeiOrSerialLookup(line: DeviceFormLine, isEnabled: boolean): ImeiLookup | undefined {
   const hasImei = takesImei(line)
@@ -193,7 +193,7 @@ export const SerialField = ({
 function LookupBadges({ lookup }: { lookup: ImeiLookup }) {
   const { pick } = useUiLanguage()
   const { device } = lookup
-  // Open a new tab: on another page in this one, what is typed here would be lost.
+  // Open the history in a new tab. In this tab, the user would lose what he has typed.
   const openHistory = () => window.open(`/stock/${device!.id}`, '_blank', 'noopener')
   const seenText = `${pick('stock.seenBefore')} · ${fillIn(pick('stock.timesBought'), { n: lookup.times_bought })}`
   return (

@@ -75,8 +75,8 @@ export interface LineProps {
 }
 
 /**
- * Creates an empty line. Its defaults depend on the source: suppliers bring new phones with a year of warranty, everybody else
- * brings used ones.
+ * Creates an empty line. Its defaults depend on `source`, the kind of seller: suppliers bring new phones with a year of warranty,
+ * everybody else brings used ones.
  */
 export const blankDeviceLine = (imei = '', source = 'supplier'): DeviceFormLine => ({
   key: newUuid(),
@@ -239,7 +239,7 @@ export function deviceLinePayload(line: DeviceFormLine) {
   } satisfies DeviceLine
 }
 
-/** Returns a line for each unit. `extra_ids` contains the IMEIs or serial numbers of all units except the first. */
+/** Splits a line with several units into one line for each. `extra_ids`: the IMEIs or serial numbers of all units but the first. */
 export function splitManyPieces(line: DeviceFormLine): DeviceFormLine[] {
   if (!line.extra_ids?.length) return [line]
   const { unit_id, ...sharedFields } = {

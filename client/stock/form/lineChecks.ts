@@ -12,7 +12,10 @@ interface LineContext {
   furtherUnits: FurtherUnits
 }
 
-/** Checks a line while it is typed: with the server, with the caller's other lines, and with the rules of each field. */
+/**
+ * Checks a line while the user types: whether its values are valid, and whether the shop or another line already has its IMEI or
+ * serial number.
+ */
 export function useLineChecks(
   line: DeviceFormLine,
   { initialLine, isStockEdit, otherLines, furtherUnits }: LineContext,

@@ -4,7 +4,7 @@ import { apiGet } from '../../foundation/connection/requests.ts'
 import type { DeviceFormLine } from './line.ts'
 
 /** Copies details from the shop's earlier units of the chosen model. Returns whether anything was copied. */
-export function useFillFromModelLibrary(
+export function useFillFromEarlierUnits(
   line: DeviceFormLine,
   setLine: Dispatch<SetStateAction<DeviceFormLine>>,
   isEnabled: boolean,
@@ -17,9 +17,9 @@ export function useFillFromModelLibrary(
   useEffect(() => {
     if (!isEnabled || !model_id || isAlreadyFilled()) return
     let isCurrent = true
-    setLine(removeLibraryDetails)
+    setLine(removeModelDetails)
     apiGet(`/api/v1/devices/model-specs/${model_id}`).then(
-      (modelSpecs) => isCurrent && setLine((line) => fillLibraryDetails(line, modelSpecs)),
+      (modelSpecs) => isCurrent && setLine((line) => fillModelDetails(line, modelSpecs)),
       // Ignore an error, because the user can also type the details of the model.
       () => {},
     )
@@ -30,8 +30,8 @@ export function useFillFromModelLibrary(
   return Boolean(line.from_library)
 }
 
-/** Fills in the known details. Values that the user has entered stay. */
-function fillLibraryDetails(line: DeviceFormLine, modelSpecs: ModelSpecs): DeviceFormLine {
+/** Fills in the details of the shop's earlier units of this model. Values that the user has entered stay. */
+function fillModelDetails(line: DeviceFormLine, modelSpecs: ModelSpecs): DeviceFormLine {
   const specEntries = Object.entries(modelSpecs.specs ?? {})
   if (!modelSpecs.model_number && !modelSpecs.ram_gb && !specEntries.length) return line
   const filledDetails = {
@@ -50,7 +50,7 @@ function fillLibraryDetails(line: DeviceFormLine, modelSpecs: ModelSpecs): Devic
 }
 
 /** Removes the details that were filled in for the previous model, except those that the user has changed. */
-function removeLibraryDetails({ from_library: filledDetails, ...line }: DeviceFormLine): DeviceFormLine {
+function removeModelDetails({ from_library: filledDetails, ...line }: DeviceFormLine): DeviceFormLine {
   if (!filledDetails) return line
   const userSpecs = Object.entries(line.specs).filter(
     ([key, value]) => String(value) !== String(filledDetails.specs?.[key]),

@@ -18,6 +18,7 @@ export const changesForNewCategory = (line: Line, category: DeviceCategory): Par
   battery_health: '',
   accessories: [],
   ...(category === 'watch' && { storage_id: '' }),
+  // Only phones can be `patched`, which means that some of their parts were replaced.
   ...(category !== 'phone' && {
     pta_status: 'pta_approved',
     condition: line.condition === 'patched' ? 'used' : line.condition,

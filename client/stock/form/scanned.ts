@@ -15,7 +15,7 @@ export function useFillScannedCodes(
     beep('ok')
     changeLine(changes)
   }
-  // A different sound for a box that was already scanned: nobody looks at the screen after each box.
+  // Play a different sound if the box was already scanned, because nobody looks at the screen after each box.
   const addFurtherUnit = (code: string) => beep(furtherUnits.add(code) ? 'ok' : 'error')
 
   function handleCode(code: string) {

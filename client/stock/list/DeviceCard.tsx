@@ -119,6 +119,7 @@ export function DeviceCard({
 
 type CardFigure = [label: TextKey, value: string | number]
 
+/** Returns the first four chosen columns, without those that the card shows in other places. */
 const listChosenFigures = (unit: Device, fields: StockColumnKey[], pick: TextLookup) =>
   columnValues(unit, fields, pick, ['asking', 'cost', 'imei', 'status', 'verification'])
     .slice(0, 4)

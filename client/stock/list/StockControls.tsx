@@ -8,7 +8,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { sumPrices } from './columns.ts'
 import { FilterBar } from './FilterBar.tsx'
 import type { MatchingUnits } from './matchingUnits.ts'
-import { type DeviceKind, StockKindChips } from './StockKindChips.tsx'
+import { type CategoryFilter, StockKindChips } from './StockKindChips.tsx'
 import { StockStatusCards } from './StockStatusCards.tsx'
 import { StockFieldsPicker, StockViewSwitch, type ViewChoices } from './viewChoices.tsx'
 
@@ -51,7 +51,7 @@ export function StockControls({ stockSearch, viewChoices, onReports }: Props) {
         <StockViewSwitch value={viewChoices.view} onChange={viewChoices.chooseView} />
         <StockFieldsPicker value={viewChoices.fields} onChange={viewChoices.chooseFields} />
       </div>
-      {rows && <ListSummary rows={rows} kind={kind} canSeeCost={canSeeCost} />}
+      {rows && <ListSummary rows={rows} category={kind} canSeeCost={canSeeCost} />}
     </>
   )
   return (
@@ -78,9 +78,17 @@ export function StockControls({ stockSearch, viewChoices, onReports }: Props) {
   )
 }
 
-function ListSummary({ rows, kind, canSeeCost }: { rows: Device[]; kind: DeviceKind; canSeeCost: boolean }) {
+function ListSummary({
+  rows,
+  category,
+  canSeeCost,
+}: {
+  rows: Device[]
+  category: CategoryFilter
+  canSeeCost: boolean
+}) {
   const { pick, cls } = useUiLanguage()
-  const countedKind = kind || (rows.length === 1 ? rows[0]!.category : 'all')
+  const countedCategory = category || (rows.length === 1 ? rows[0]!.category : 'all')
   const renderTotal = (label: string, amount: number) => (
     <span>
       {label} <b className="number text-ink">{formatMoney(amount)}</b>
@@ -92,7 +100,7 @@ function ListSummary({ rows, kind, canSeeCost }: { rows: Device[]; kind: DeviceK
       className={`flex flex-1 items-center gap-x-3 whitespace-nowrap text-muted wide:flex-wrap wide:justify-end ${cls('sm')}`}
     >
       <b className="text-ink">
-        {fillIn(pick(`stock.countBy.${countedKind}`), { n: formatWhole(rows.length) })}
+        {fillIn(pick(`stock.countBy.${countedCategory}`), { n: formatWhole(rows.length) })}
       </b>
       <span className="wide:order-last">
         <HelpButton term="stock.card" size="sm" />

@@ -5,8 +5,8 @@ import { type TradeLines, useTradeLines } from '../../foundation/connection/sess
 import { Tabs } from '../../foundation/kit/index.ts'
 
 /** The category of the listed units. Empty: all categories. */
-export type DeviceKind = DeviceCategory | ''
-type StockKind = DeviceKind | 'items' | 'part' | 'other'
+export type CategoryFilter = DeviceCategory | ''
+type StockKind = CategoryFilter | 'items' | 'part' | 'other'
 
 const stockKinds: { kind: StockKind; tradeLine: keyof TradeLines; path?: string }[] = [
   { kind: '', tradeLine: 'devices' },
@@ -22,7 +22,7 @@ const stockKinds: { kind: StockKind; tradeLine: keyof TradeLines; path?: string 
 interface Props {
   value: StockKind
   /** Called only for units. The chips for accessories, parts and other goods open another screen. */
-  onChange: (kind: DeviceKind) => void
+  onChange: (kind: CategoryFilter) => void
 }
 
 export function StockKindChips({ value, onChange }: Props) {
@@ -35,7 +35,7 @@ export function StockKindChips({ value, onChange }: Props) {
   const chooseKind = (chosenKind: StockKind) => {
     const path = stockKinds.find(({ kind }) => kind === chosenKind)?.path
     if (path) navigate(path)
-    else onChange(chosenKind as DeviceKind)
+    else onChange(chosenKind as CategoryFilter)
   }
   return (
     <Tabs

@@ -8,10 +8,10 @@ import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import type { StockMode } from './filters.ts'
-import type { DeviceKind } from './StockKindChips.tsx'
+import type { CategoryFilter } from './StockKindChips.tsx'
 
 interface Props {
-  kind: DeviceKind
+  kind: CategoryFilter
   selectedCard: StockMode | ''
   onSelectCard: (selectedCard: StockMode | '') => void
 }

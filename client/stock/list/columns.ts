@@ -89,7 +89,10 @@ export const columnValues = (
     return isEmptyValue(value) ? [] : { column, value }
   })
 
-/** Returns the chosen columns, without those that are empty for all listed units. */
+/**
+ * Returns the chosen columns, without those that are empty for all listed units. `String` replaces `pick`, because
+ * this check needs no translated texts.
+ */
 export const visibleTableColumns = (fields: StockColumnKey[], rows: Device[]) =>
   stockColumns.filter(
     ({ key, getValue }) => fields.includes(key) && rows.some((unit) => !isEmptyValue(getValue(unit, String))),

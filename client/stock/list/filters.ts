@@ -14,7 +14,7 @@ import {
 import { activeShopKey, queryString } from '../../foundation/connection/queries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import type { ColumnSort } from './columns.ts'
-import type { DeviceKind } from './StockKindChips.tsx'
+import type { CategoryFilter } from './StockKindChips.tsx'
 
 /** The selected values of each filter. `verification` has no checkboxes: only links from the audit set it. */
 export type StockSelection = Record<'status' | 'brand' | 'condition' | 'pta' | 'verification', string[]>
@@ -53,7 +53,7 @@ export interface StockFilters {
   /** The values that are ticked in the filter sheet. */
   selection: StockSelection
   sort: StockSort
-  kind: DeviceKind
+  kind: CategoryFilter
   /** The selected status card above the list. Empty: none is selected. */
   mode: StockMode | ''
   /** The other fields of the filter sheet, such as the price range. */

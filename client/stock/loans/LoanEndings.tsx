@@ -14,7 +14,7 @@ import {
   SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
-import { IdCheckNotice, mayPassIdCheck } from '../IdCheckNotice.tsx'
+import { IdCheckNotice, maySellDespiteIdCheck } from '../IdCheckNotice.tsx'
 
 interface Props {
   loan: Loan
@@ -22,7 +22,7 @@ interface Props {
   onDone: () => void
 }
 
-const LentUnit = ({ loan }: { loan: Loan }) => (
+const UnitOnLoan = ({ loan }: { loan: Loan }) => (
   <CardList>
     <ListRow
       wrap
@@ -42,7 +42,7 @@ export function LoanReturnSheet({ loan, onClose, onDone }: Props) {
   return (
     <BottomSheet open onClose={onClose} title="loan.markReturned">
       <Form onSubmit={() => returnMutation.mutate({}, { onSuccess: onDone })}>
-        <LentUnit loan={loan} />
+        <UnitOnLoan loan={loan} />
         <Text text="loan.confirmBack" />
         <SaveButton mutation={returnMutation} text="loan.yesBack" />
       </Form>
@@ -65,7 +65,7 @@ export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
   return (
     <BottomSheet open onClose={onClose} title="loan.sellToShop">
       <Form onSubmit={() => sellMutation.mutate(sale, { onSuccess: onDone })}>
-        <LentUnit loan={loan} />
+        <UnitOnLoan loan={loan} />
         <AmountField label="loan.price" help="loan.price" autoFocus value={price} onChange={setPrice} />
         <AmountField
           label="sale.paidNow"
@@ -85,7 +85,7 @@ export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
           mutation={sellMutation}
           text="common.confirm"
           disabled={!price || sale.paid > sale.price}
-          missingField={mayPassIdCheck(unit, overrideReason, role) ? undefined : 'check'}
+          missingField={maySellDespiteIdCheck(unit, overrideReason, role) ? undefined : 'check'}
         />
       </Form>
     </BottomSheet>

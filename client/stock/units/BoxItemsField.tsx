@@ -65,7 +65,7 @@ export function AccessoriesWithDevice({ mode, value, onChange, category = 'phone
               <DateField
                 id={id + kind}
                 label={`accx.when${keySuffix}`}
-                // The promised day on an old bill may have passed. Accept it, so that the bill can still be edited.
+                // On an old bill, the day that was agreed for this item may have passed. Accept it, so that the bill can be edited.
                 min={choice.date && choice.date === initialChoices[kind]?.date ? undefined : localDate()}
                 value={choice.date}
                 onChange={(date) => changeChoice({ date })}

@@ -47,7 +47,7 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
     ],
     hint.samples > 1 && fillIn(pick('hint.range'), rangePlaceholders(hint.samples, hint.low, hint.high)),
     hint.cost_median && fillIn(pick('hint.cost'), { p: formatWhole(hint.cost_median) }),
-    // The units in stock may have no asking price.
+    // Leave out this line if no unit in stock has an asking price.
     hint.stock_asking_high &&
       fillIn(
         pick('hint.inStock'),

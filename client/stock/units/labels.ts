@@ -11,8 +11,8 @@ import { translator, withValues } from '../../foundation/text/translator.ts'
 
 export const appleSimTypes = defaultSimTypes
 
-const createLabelFunction = (builtInWords: readonly string[], prefix: string) => (word: string) =>
-  builtInWords.includes(word) ? translator.lookup(prefix + word) : word
+const createLabelFunction = (builtInWords: readonly string[], textKeyPrefix: string) => (word: string) =>
+  builtInWords.includes(word) ? translator.lookup(textKeyPrefix + word) : word
 
 export const faultLabel = createLabelFunction(defaultFaults, 'fault.')
 export const gradeLabel = createLabelFunction(defaultGrades, 'devx.grades.')

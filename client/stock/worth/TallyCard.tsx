@@ -23,6 +23,7 @@ import { PrintButtons } from '../list/PrintButtons.tsx'
 export function TallyCard() {
   const { data: access, error, refetch } = useTallyAccessQuery()
   const actions = useTallyActions()
+  // Owners and managers are allowed without a request, so their `status` is `null`.
   const hasFullAccess = access?.allowed && access.status === null
   const { pick } = useUiLanguage()
   return (

@@ -27,13 +27,13 @@ interface SubmissionStatusProps {
 
 function SubmissionStatus({ submission, sendMutation }: SubmissionStatusProps) {
   const { pick } = useUiLanguage()
-  const { status, fbr_invoice_no, last_error, may_be_filed, has_changed } = submission
+  const { status, fbr_invoice_no, last_error, may_be_filed: isPossiblyFiled, has_changed } = submission
   if (status === 'sent')
     return (
       <Notice tone={has_changed ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
         {pick('fbr.billSent')}{' '}
         <b dir="ltr" className="number break-all">
-          {/* Only IRIS, the authority's portal, has the number of a bill that a user has entered there himself. */}
+          {/* If a user has entered the bill by hand in IRIS, the authority's portal, only IRIS knows its number. */}
           {fbr_invoice_no || 'IRIS'}
         </b>
         {has_changed && <p>{pick('fbr.changed')}</p>}
@@ -43,11 +43,12 @@ function SubmissionStatus({ submission, sendMutation }: SubmissionStatusProps) {
   return (
     <Notice tone={isRejected ? 'payable' : 'plain'} testid="fbr-strip">
       <div className="flex flex-wrap items-center justify-between gap-2">
+        {/* If the bill may already be filed, don't call it rejected or waiting: show only the reason. */}
         <span className="min-w-48 flex-1 break-words">
-          {!may_be_filed && pick(isRejected ? 'fbr.billRejected' : 'fbr.billWaiting')}
+          {!isPossiblyFiled && pick(isRejected ? 'fbr.billRejected' : 'fbr.billWaiting')}
           {isRejected && last_error && (
             <>
-              {!may_be_filed && ': '}
+              {!isPossiblyFiled && ': '}
               <bdi>{pick(translateAuthorityReason(last_error))}</bdi>
             </>
           )}

@@ -21,7 +21,8 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
     <>
       <DocLanguageToggle path={`/api/v1/sales/${id}/receipt`} />
       {/*
-       * Right after a sale, the bar at the bottom already contains the button for the next sale. Then show this button above it.
+       * Right after a sale, the bar at the bottom already contains the button for the next sale. So show the print button above the
+       * bar.
        */}
       {autoFocus ? receiptButton : <BottomBar>{receiptButton}</BottomBar>}
       <Button

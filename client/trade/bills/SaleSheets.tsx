@@ -186,7 +186,10 @@ interface ReturnOutcomeProps
   moneyDestination: ReturnSettlement
 }
 
-/** What the salesman has to pay out now, and what is left to pay on the bill. */
+/**
+ * Shows what the salesman has to pay out now, and what is left to pay on the bill. `income`: the shop keeps the money, and pays out
+ * nothing.
+ */
 function ReturnOutcome({ moneyDestination, refund, kept, balance }: ReturnOutcomeProps) {
   return (
     <div className="space-y-2" aria-live="polite">

@@ -62,8 +62,8 @@ export function calculateExchangeMoney(
     paid: toRupees(paid),
     refund: toRupees(refund),
     balance: toRupees(newBalance),
-    /** `unpaidDifference`: what the customer still has to pay, after his free money. */
     freeMoney: toRupees(freeMoney),
+    /** What the customer still has to pay, after his free money. */
     unpaidDifference: toRupees(Math.max(0, difference - freeMoney)),
     /** The part of the difference that the customer's free money pays. */
     usedFreeMoney: toRupees(Math.min(freeMoney, Math.max(0, difference - paid))),
@@ -224,8 +224,8 @@ export function ExchangePaymentStep({
             />
           )}
           {/*
-           * Not in the bottom bar, which would hide the payment fields on a phone. The user could then save without entering the
-           * payment, and the whole amount would go on udhaar.
+           * Don't put this button into the bottom bar: on a phone, the bar would hide the payment fields. The user could then save
+           * without entering the payment, and the whole amount would go on udhaar.
            */}
           <SaveButton
             mutation={saveMutation}

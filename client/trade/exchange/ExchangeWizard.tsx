@@ -28,16 +28,17 @@ const doneStepIndex = 4
 
 /** Takes an old phone and sells a new one. Only the difference is paid, now or on the customer's khata. */
 export function ExchangeWizard() {
-  const visitKey = useFormKey()
+  const formKey = useFormKey()
   const [exchangeCount, setExchangeCount] = useState(0)
   return (
-    <Wizard key={`${visitKey} ${exchangeCount}`} onNewExchange={() => setExchangeCount(exchangeCount + 1)} />
+    <Wizard key={`${formKey} ${exchangeCount}`} onNewExchange={() => setExchangeCount(exchangeCount + 1)} />
   )
 }
 
 const newExchange = () => ({
   step: 0,
   party: null as Party | null,
+  /** `old`: the phone that the customer gives. `phone`: the phone that he buys. */
   old: null as DeviceFormLine | null,
   phone: null as Device | null,
   /** `null`: the user has typed no price, so the phone is sold for its asking price. */

@@ -11,13 +11,13 @@ import { SavedResult } from './SavedResult.tsx'
 interface Props {
   unitId: string
   check: SavedVerification
-  /** The entry of the phone's history that has led here. */
-  historyCheckNumber: string | null
+  /** The number of the event in the phone's history from which the user has opened this page. */
+  historyEventSeq: string | null
 }
 
 /** The papers of an earlier seller, if the shop has bought the phone again. They can't be changed. */
-export function PastCheck({ unitId, check, historyCheckNumber }: Props) {
-  const declaration = usePrintDeclaration(unitId, historyCheckNumber)
+export function PastCheck({ unitId, check, historyEventSeq }: Props) {
+  const declaration = usePrintDeclaration(unitId, historyEventSeq)
   return (
     <Columns>
       <Column>

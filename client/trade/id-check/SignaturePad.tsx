@@ -60,7 +60,7 @@ function DrawingArea({ unit, onSigned, uploadSignatureRef }: Omit<SignatureProps
     }
   })
   const clear = () => {
-    // Setting its size empties the canvas.
+    // Setting the size of a canvas also clears the drawing.
     const canvas = canvasRef.current!
     canvas.width = canvas.clientWidth * devicePixelRatio
     canvas.height = canvas.clientHeight * devicePixelRatio

@@ -39,13 +39,13 @@ import { checkStatusTone } from './verdict.ts'
 /** The ID check of a used phone: who sold it to the shop, and whether it was stolen. */
 export function VerifyPage() {
   const { id = '' } = useParams()
-  const visitKey = useFormKey()
-  // An entry of the phone's history, which leads to the seller's papers of that time.
-  const historyCheckNumber = useSearchParams()[0].get('at')
+  const formKey = useFormKey()
+  // The number of an event in the phone's history. With it, the page shows the seller's papers of that time.
+  const historyEventSeq = useSearchParams()[0].get('at')
   const unitQuery = useDeviceQuery(id)
   // `null`: there is no check yet.
   const checkQuery: UseQueryResult<SavedVerification | null> = useShopQuery(
-    `/api/v1/devices/${id}/verification${queryString({ at: historyCheckNumber })}`,
+    `/api/v1/devices/${id}/verification${queryString({ at: historyEventSeq })}`,
     { nullIfMissing: true },
   )
   const [savedResult, setSavedResult] = useState<VerificationResult>()
@@ -63,12 +63,12 @@ export function VerifyPage() {
           retry={() => Promise.all([unitQuery.refetch(), checkQuery.refetch()])}
         />
       ) : checkQuery.data?.is_past ? (
-        <PastCheck unitId={id} check={checkQuery.data} historyCheckNumber={historyCheckNumber} />
+        <PastCheck unitId={id} check={checkQuery.data} historyEventSeq={historyEventSeq} />
       ) : savedResult ? (
         <CheckOutcome unit={unitQuery.data} savedResult={savedResult} onEdit={() => showResult()} />
       ) : (
         <CheckForm
-          key={`${visitKey} ${id}`}
+          key={`${formKey} ${id}`}
           unit={unitQuery.data}
           savedCheck={checkQuery.data}
           onSaved={showResult}
@@ -95,6 +95,7 @@ const emptyCheck: Verification = {
   physical_notes: null,
 }
 
+/** Leaves out what the server has added to the saved check, so that only the fields of the form remain. */
 const toVerificationFields = ({
   result,
   missing,
@@ -226,6 +227,7 @@ const UnitRow = ({ unit }: { unit: Device }) => (
   </CardList>
 )
 
+/** Lets the user allow the sale of a unit whose ID check hasn't passed. He must give a reason. */
 function OverrideSheet({ unit, onSaved, onClose }: Omit<Props, 'savedCheck'> & { onClose: () => void }) {
   const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minOverrideReasonLength)
   const overrideMutation = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/verification/override`)

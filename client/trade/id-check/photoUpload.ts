@@ -12,6 +12,6 @@ export function usePhotoUpload(unitId: string, purpose: UploadPurpose, onStored:
     ...uploadMutationOptions(unitId),
     mutationFn: async (photo: File) => uploadFile(await shrinkPhoto(photo), purpose),
   })
-  // `mutate` calls `onSuccess` only for the latest photo, whichever arrives last.
+  // `mutate` calls `onSuccess` only for the photo that was chosen last, even if an earlier photo takes longer to upload.
   return { ...upload, mutate: (photo: File) => upload.mutate(photo, { onSuccess: onStored }) }
 }

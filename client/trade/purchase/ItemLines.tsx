@@ -206,6 +206,7 @@ const lineFromItem = (
   unit_cost: typedQtyAndCost?.cost || (item.avg_cost ? String(item.avg_cost) : ''),
   accessory_id: item.id,
   unit: 'piece',
+  // The number of pieces in each kind of pack.
   sizes: item.units,
 })
 
@@ -262,7 +263,10 @@ function ItemLine({ line, changeLine, onRemove }: LineProps & { onRemove: () => 
   )
 }
 
-/** Chooses pieces or packs, and shows how many pieces the packs contain, because stock is counted in pieces. */
+/**
+ * Chooses whether the quantity counts pieces or a kind of pack (`unit`), such as cartons. Shows how many pieces the packs contain,
+ * because stock is counted in pieces.
+ */
 function PackChoice({ line, changeLine }: LineProps) {
   const { pick, cls } = useUiLanguage()
   const piecesPerPack = packSize(line)

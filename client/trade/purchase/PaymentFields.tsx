@@ -101,6 +101,7 @@ export function PaymentFields({ draft, changeDraft }: DraftProps) {
   )
 }
 
+/** Asks when the goods were bought. `earlier`: at the time `when`, and not just now. */
 const PurchaseTimeFields = ({ draft, changeDraft }: DraftProps) => (
   <div className="space-y-2">
     <div>

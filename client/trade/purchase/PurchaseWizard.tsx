@@ -50,10 +50,10 @@ const doneStepIndex = 2
  * Adds bought goods to the stock: from whom, which goods, and how they were paid. With `?replace=`, it edits a saved purchase.
  */
 export function PurchaseWizard() {
-  const visitKey = useFormKey()
+  const formKey = useFormKey()
   const [purchaseCount, setPurchaseCount] = useState(0)
   return (
-    <Wizard key={`${visitKey} ${purchaseCount}`} onNewPurchase={() => setPurchaseCount(purchaseCount + 1)} />
+    <Wizard key={`${formKey} ${purchaseCount}`} onNewPurchase={() => setPurchaseCount(purchaseCount + 1)} />
   )
 }
 

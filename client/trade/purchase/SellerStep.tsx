@@ -11,7 +11,7 @@ const partyKindByPurchaseKind = { supplier: 'supplier', shop: 'shop', walk_in: '
 export const sellerLabel = ({ kind }: PurchaseDraft) =>
   kind === 'supplier' ? 'purchase.selectDealer' : 'purchase.selectSeller'
 
-/** The first step: the kind of purchase, and the seller. */
+/** The first step: the user chooses the kind of purchase, and then the seller. `chosen`: he has chosen the kind. */
 export function SellerStep({ draft, changeDraft, onNext }: DraftProps & { onNext: () => void }) {
   return (
     <>

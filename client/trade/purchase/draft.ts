@@ -73,7 +73,9 @@ export const formatLocalDateTime = (moment: Date) => `${shopDay(moment)}T${shopT
 export const parseLocalDateTime = (when: string) => shopTimestamp(when.slice(0, 10), when.slice(11, 16))
 export const nowLocalDateTime = () => formatLocalDateTime(new Date())
 
-/** With a scanned IMEI, assume a single phone bought from a customer. */
+/**
+ * Returns an empty purchase. With a scanned IMEI, assumes that a customer sells a single phone, so the kind is already `chosen`.
+ */
 export const newPurchaseDraft = (hasImei = false): PurchaseDraft => ({
   step: 0,
   kind: hasImei ? 'walk_in' : 'supplier',

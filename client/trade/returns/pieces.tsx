@@ -68,8 +68,8 @@ export const ReturnReasonChips = <Code extends ReturnReason>({
 export const returnReasonText = (code: ReturnReason | null): TextValue => `ret.reason.${code ?? 'none'}`
 
 /**
- * Shows how much the customer gets back for a return, and how much the shop keeps. If `refund` is negative, the customer must pay
- * that amount back.
+ * Shows how much the customer gets back for a return, and how much the shop keeps. If `refund` is negative, the customer has to
+ * give that amount back to the shop.
  */
 export function RefundAmounts({ refund, kept }: { refund: number; kept: number }) {
   const { pick } = useUiLanguage()

@@ -23,7 +23,8 @@ interface Props {
 }
 
 /**
- * Names the saved bill or the refused sale that is being edited, with a field for the reason, and tells the news about this bill.
+ * Shows which saved bill or refused sale is being edited, with a field for the reason. Also tells what happened to the last bill:
+ * for example, that it waits in the outbox.
  */
 export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Props) {
   const { replaces: editedSale, reason } = draft
@@ -46,7 +47,7 @@ export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Pr
           <DeleteBlockers isForEdit kind="sale" id={editedSale.id} />
         </>
       )}
-      {/* Hide this as soon as the next bill begins. Otherwise that bill would seem to be saved. */}
+      {/* Hide this message as soon as the next bill has goods. Otherwise the next bill would seem to be saved. */}
       {isQueued && !hasLines(draft) && <Alert kind="success" text="sale.billComesLater" />}
       {refusedSale && (
         <Notice icon={<Pencil size={20} />} title={{ en: refusedSale.label }}>

@@ -55,7 +55,8 @@ function SaleForm() {
   const closeSheet = () => setSheet(undefined)
 
   const editedSale = draft.replaces
-  // This sale, if it is in the outbox. It can't be held, because it could then be booked twice. An edit can't be held, either.
+  // The sale on the screen, if it is also in the outbox. Such a sale can't be held, because it could then be booked twice. An edit
+  // can't be held, either.
   const waitingSale = useOutbox(({ queue }) => queue.find(({ id }) => id === entry.key))
   const canHold = !waitingSale && !editedSale
   const submission = useSaleSubmission(draft, shop, entry)
@@ -92,7 +93,8 @@ function SaleForm() {
     const needsManager = findNeededApproval(draft, figures, rules) === 'manager'
     // The owner may just have allowed this price, so load the shop's price rules again.
     if (needsManager) cart.refreshTerms()
-    // If the customer's money pays a part, show what he pays now: that may have changed since the user chose it.
+    // If free money pays a part of the bill, show again what the customer pays now: his free money may have changed in the
+    // meantime.
     if (draft.lines.length || needsManager || draft.fromKhata) setSheet('confirm')
     else send()
   }

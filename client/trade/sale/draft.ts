@@ -106,6 +106,10 @@ export interface SaleEdit {
   paidOnKhata: number
 }
 
+/**
+ * Returns an empty bill. `inst`: the installments, with the name, phone and CNIC of the guarantor. `toKhata`: the change pays old
+ * udhaar. `fromKhata`: free money pays a part of the bill, and `null` means that the user hasn't chosen yet.
+ */
 export const newSaleDraft = (): SaleDraft => ({
   lines: [],
   misc: [],
@@ -197,7 +201,10 @@ export const saleLineOf = (device: Device): CartLine => ({
   ),
 })
 
-/** Updates a line with the unit's present record. If the user hasn't changed the price, it follows the asking price. */
+/**
+ * Updates a line with the unit's present record. The price follows the asking price, unless the user has changed the price or
+ * changes the asking price with this sale (`revise`).
+ */
 export function updateLineUnit(line: CartLine, device: Device): CartLine {
   const { asking_price: previousAsking } = line.device
   const followsAsking =

@@ -26,6 +26,7 @@ export async function loadSaleForEdit(id: string): Promise<SaleDraft> {
     Promise.all(unreturnedLines.filter((line) => !line.device_id).map(loadItemLine)),
     sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`) : null,
   ])
+  // `paid_for_rest`: what was paid with the sale for the goods that the customer has kept.
   const amountOnKhata = subtractRupees(sumRupees(unreturnedLines, 'net_total'), sale.paid_for_rest)
   return {
     ...newSaleDraft(),

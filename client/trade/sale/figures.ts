@@ -145,7 +145,7 @@ function calculatePayment(draft: SaleDraft, total: Rupees): PaymentFigures {
   const dueAfterFreeMoney = roundUpRupees(subtractRupees(total, freeMoney))
   const amountToPay = draft.fromKhata ? dueAfterFreeMoney : total
   const offeredAmount = isFromAbroad
-    ? // The foreign amount stays the one that was sent, also for goods that were returned since.
+    ? // The remittance is the whole amount that was sent. Subtract what it has paid for goods that were returned since.
       Math.max(0, subtractRupees(remittanceRupees(payment), draft.replaces?.paidForReturned ?? 0))
     : isOnCredit
       ? toNumber(draft.paidNow)

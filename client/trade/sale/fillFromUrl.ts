@@ -59,8 +59,9 @@ export function useFillFromUrl(
 const ignoreError = () => {}
 
 /**
- * Finds the refused sale in the outbox that the URL names, and opens it in the form, unless a reload has restored it there. The
- * sale keeps its idempotency key, so that it is booked only once, and leaves the outbox when it is saved.
+ * Finds the refused sale in the outbox that the URL names, and opens it in the form if that is empty: after a reload, the form
+ * already contains the sale. The sale keeps its idempotency key, so that it is booked only once, and leaves the outbox when it is
+ * saved.
  */
 export function useReopenWaitingSale(draft: SaleDraft, entry: Entry, onOpened: (sale: ResumedSale) => void) {
   const [params] = useSearchParams()

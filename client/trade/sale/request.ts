@@ -34,7 +34,7 @@ export function toSaleRequest(draft: SaleDraft, figures: SaleFigures, pin?: stri
     ...(tenderedCash !== undefined && { cash_tendered: tenderedCash }),
     ...(changeToKhata > 0 && { khata_adjust: changeToKhata }),
     ...(isUdhaar && draft.dueDate && { due_date: draft.dueDate }),
-    // What the customer's money has paid of an edited bill stays paid.
+    // Leave out `from_khata` for an edited bill: the free money that has paid the saved bill also pays the edited one.
     ...(fromKhata > 0 && !draft.replaces && { from_khata: fromKhata }),
     ...(draft.inst.on && { installments: toInstallmentTerms(draft.inst) }),
     ...(draft.overrideReason && { override_reason: draft.overrideReason }),

@@ -2,7 +2,7 @@ import type { SaleRules } from '../../../contract/settings/settings.ts'
 import { isManagerRole } from '../../../contract/users/roles.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { billPaymentComplete } from '../../parties/payments/paymentDraft.ts'
-import { mayPassIdCheck } from '../../stock/IdCheckNotice.tsx'
+import { maySellDespiteIdCheck } from '../../stock/IdCheckNotice.tsx'
 import { isUnavailableTo } from '../../stock/reservations/UnavailableNotice.tsx'
 import type { TextKey } from '../../texts/index.ts'
 import { isAboveStock, revisedAskingPrice, type SaleDraft } from './draft.ts'
@@ -77,13 +77,17 @@ export function findUnfinishedPart(
     plan: !installments.on || (figures.isPlanValid && Number(installments.dueDay) <= maxDueDay),
     // The cash must cover the bill, or the drawer would be short in the evening.
     cash: !figures.isCashShort,
+    // No unit may be locked, or reserved for somebody else.
     kept: !lines.some(({ device }) => isUnavailableTo(device, party?.id)),
-    check: lines.every(({ device }) => mayPassIdCheck(device, draft.overrideReason, role)),
+    check: lines.every(({ device }) => maySellDespiteIdCheck(device, draft.overrideReason, role)),
   }
   return (Object.keys(validity) as BillPart[]).find((part) => !validity[part])
 }
 
-/** Returns whose approval a salesman needs for these prices, according to the shop's rules. */
+/**
+ * Returns the approval that these prices need, according to the shop's rules. `pin`: the owner's PIN. `manager`: only an owner or
+ * manager may save the sale.
+ */
 export function findNeededApproval(
   { lines }: SaleDraft,
   { amountsBelowLimit }: SaleFigures,

@@ -206,7 +206,8 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
         <SaveButton
           mutation={sendMutation}
           icon={<Send size={20} />}
-          // Wait for the goods that were scanned last. The button says so, or it would look as if it were sending.
+          // Wait for the goods that were scanned last. The button says that it is waiting. Otherwise the transfer would seem to be
+          // sent already.
           disabled={isLookingUp}
           text={isLookingUp ? 'transfer.lookingUp' : 'transfer.send'}
           missingField={!branchId ? 'transfer.to' : units.length + items.length ? undefined : firstListTitle}

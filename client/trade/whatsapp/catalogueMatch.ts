@@ -52,13 +52,14 @@ export function matchBrand(text: string, brands: NamedRow[]) {
 }
 
 export function matchModel(text: string, brand: NamedRow, models: NamedRow[]) {
-  const messageText = text.toLowerCase().replace(/\d+(\s*\/\s*|\+)\d+/g, ';')
+  const textWithoutMemorySizes = text.toLowerCase().replace(/\d+(\s*\/\s*|\+)\d+/g, ';')
   // OnePlus is often written as "One plus". Without this spelling, "One plus 8" would match the model "One".
   const spacedBrand = [...normalizeName(brand.name)].join(' ')
   return findLongestMatches(models, ({ name }) =>
     [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${spacedBrand} ${name}`]
       .filter(
-        (spelling) => normalizeName(spelling).length >= 3 && buildNamePattern(spelling).test(messageText),
+        (spelling) =>
+          normalizeName(spelling).length >= 3 && buildNamePattern(spelling).test(textWithoutMemorySizes),
       )
       .map(normalizeName),
   )[0]

@@ -16,7 +16,10 @@ import type { ParsedEntry } from './parse.ts'
 const isPaidAmountCertain = ({ unknown: unreadLines, note, udhaar }: ParsedEntry) =>
   !unreadLines.length && (!note || Boolean(udhaar))
 
-/** Whether nothing in the message can mean that a part is still to be paid. A due date or unread words may say so. */
+/**
+ * Whether nothing in the message suggests that a part is still unpaid. A due date suggests it, for example, and so do words that
+ * weren't understood.
+ */
 const isFullyPaid = (entry: ParsedEntry) =>
   isPaidAmountCertain(entry) &&
   !entry.due &&
@@ -85,7 +88,7 @@ export function toPurchaseDrafts(
 ): Partial<PurchaseDraft> {
   const kind = party.kinds.includes('supplier') ? 'supplier' : 'walk_in'
   const emptyLine = blankDeviceLine(entry.imeis[0], kind)
-  const editing: DeviceFormLine = {
+  const openedLine: DeviceFormLine = {
     ...emptyLine,
     ...catalogueFields,
     condition: entry.condition ?? emptyLine.condition,
@@ -95,5 +98,5 @@ export function toPurchaseDrafts(
     cost: String(entry.cost ?? ''),
     asking_price: String(entry.asking ?? ''),
   }
-  return { kind, chosen: true, party, step: 1, editing, ...payment }
+  return { kind, chosen: true, party, step: 1, editing: openedLine, ...payment }
 }

@@ -1,6 +1,6 @@
 /* The labels in WhatsApp messages, and the field that each label fills. */
 
-/** The labels in the form that `normaliseKey` returns. */
+/** The labels as `normaliseKey` returns them: in lower case, with only letters and digits. */
 const labelsByField = {
   kind: 'type kind entry qisam',
   mobile: 'mobile model set device handset mobilemodel phonemodel موبائل ماڈل',

@@ -77,6 +77,7 @@ const layouts: Record<EntryKind, FieldsByLabel> = {
 
 /** Writes an entry as a message. `isBlank`: writes the empty form instead. */
 export function buildEntryMessage(kind: EntryKind, values: EntryValues, isBlank = false): string {
+  // "Diya" (gave) is the label for lent money, "Liya" (took) for borrowed money. A message needs only one of the two.
   const unusedLabel = values.lendDir === 'in' ? 'Diya' : 'Liya'
   const fields: FieldsByLabel = { ...layouts[kind], By: 'by', Note: 'note' }
   const lines = Object.entries(fields).flatMap(([label, field]) => {

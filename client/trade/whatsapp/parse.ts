@@ -10,7 +10,7 @@ import { detectEntryKind, findMobileNumber, isHeading } from './words.ts'
 export interface ParsedEntry extends ParsedValues {
   kind: EntryKind | null
   imeis: string[]
-  /** The lines that weren't read. */
+  /** The lines that weren't understood. */
   unknown: string[]
 }
 
@@ -21,7 +21,7 @@ interface Line {
   value: string
   /** The line begins one of several messages that were copied together. */
   startsMessage?: boolean
-  /** What the line says. `undefined`: it wasn't read. */
+  /** What the line says. `undefined`: the line wasn't understood. */
   values?: ParsedValues | undefined
 }
 
@@ -32,7 +32,7 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   const [, nextEntry] = allLines.filter(startsEntry)
   const firstMessageLines = nextEntry ? allLines.slice(0, allLines.indexOf(nextEntry)) : allLines
   const kind = chosenKind ?? findKind(firstMessageLines)
-  // People fill in both amounts of a len-den: "Diye: 0", "Liye: 2,500".
+  // People fill in both amounts of a len-den: "Diye: 0" (gave), "Liye: 2,500" (took). Ignore the zero.
   const filledLines =
     kind === 'lending' ? firstMessageLines.filter(({ value }) => parseAmount(value) !== 0) : firstMessageLines
   const lines = rejectContradictions(
@@ -119,7 +119,10 @@ function renameAmount(kind: EntryKind | null, lines: Line[]): Line[] {
   )
 }
 
-/** Returns what a line says, or `undefined` if it isn't read. */
+/**
+ * Returns what a line says. `{}`: the line was understood, but contains no value, such as a heading. `undefined`: the line wasn't
+ * understood.
+ */
 function interpretLine({ field, value }: Line): ParsedValues | undefined {
   if (field && field !== 'kind') return parseValue(field, value)
   if (isHeading(value)) return {}
@@ -129,7 +132,10 @@ function interpretLine({ field, value }: Line): ParsedValues | undefined {
 
 const mergeValues = (lines: Line[]): ParsedValues => Object.assign({}, ...lines.map(({ values }) => values))
 
-/** Treats lines that contradict each other, or don't fit the kind of entry, as not read: the user chooses. */
+/**
+ * Removes the values of lines that contradict each other or don't fit the kind of entry. These lines then count as not understood,
+ * and the user enters their values himself.
+ */
 function rejectContradictions(kind: EntryKind | null, lines: Line[]): Line[] {
   const mergedValues: ParsedValues & Record<string, unknown> = { ...mergeValues(lines) }
   const unclearFields = lines.flatMap(({ values = {} }) =>

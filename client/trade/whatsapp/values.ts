@@ -27,18 +27,18 @@ export interface ParsedValues extends Omit<EntryValues, 'imeis'> {
   hasUnreadWords?: boolean
 }
 /** `undefined`, or only undefined values: the value wasn't understood. */
-type Reading = { [Name in keyof ParsedValues]: ParsedValues[Name] | undefined } | undefined
+type ParseResult = { [Name in keyof ParsedValues]: ParsedValues[Name] | undefined } | undefined
 
-const omitUndefined = (values: NonNullable<Reading>) =>
+const omitUndefined = (values: NonNullable<ParseResult>) =>
   Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as ParsedValues
 
-/** Reads the value of a field. `undefined`: it wasn't understood. */
+/** Parses the value of a field. `undefined`: the value wasn't understood. */
 export function parseValue(field: Exclude<MessageField, 'kind'>, value: string): ParsedValues | undefined {
-  const reading = valueParsers[field](value)
-  if (!reading) return
-  const values = omitUndefined(reading)
-  // An empty reading is understood: the IMEIs of a line are collected elsewhere.
-  if (Object.keys(reading).length && !Object.keys(values).length) return
+  const result = valueParsers[field](value)
+  if (!result) return
+  const values = omitUndefined(result)
+  // An empty object means that the value was understood, but isn't needed here: other code collects the IMEIs, for example.
+  if (Object.keys(result).length && !Object.keys(values).length) return
   return mentionsDebt(value) ? { ...values, hasUnreadWords: true } : values
 }
 
@@ -50,7 +50,7 @@ export const parsePhoneDetails = (model: string) =>
     pta: detectPtaStatus(model),
   })
 
-/** Reads a whole number. Of two, such as "40,000 + 5,000", nobody knows which one is meant. */
+/** Parses a whole number. Returns `undefined` for two numbers, such as "40,000 + 5,000", because either could be meant. */
 function parseAmount(value: string): number | undefined {
   const match = findAmount(value)
   return match && Math.round(match.amount)
@@ -60,7 +60,7 @@ function parseAmount(value: string): number | undefined {
 function parseMoney(value: string) {
   const words = findAmount(value)?.remainingText ?? value
   const paymentWord = detectPaymentWord(words)
-  // Of "cash + online", nobody knows how much was paid by which.
+  // "cash + online" doesn't say how much was paid by each method.
   const isSplit = namesCashAndOther(words)
   return {
     amount: parseAmount(value),
@@ -74,7 +74,7 @@ const omitUnclearPrice = (price?: number) => (price && price < 1_000 ? undefined
 
 const createPriceParser =
   (name: 'price' | 'cost') =>
-  (value: string): Reading => {
+  (value: string): ParseResult => {
     const { amount, ...otherValues } = parseMoney(value)
     const price = omitUnclearPrice(amount)
     return price === undefined ? undefined : { [name]: price, ...otherValues }
@@ -83,7 +83,7 @@ const createPriceParser =
 /** Creates the function that reads a payment. In a len-den, the label also tells whether the shop has lent or borrowed. */
 const createAmountParser =
   (lendDir?: 'in' | 'out') =>
-  (value: string): Reading => {
+  (value: string): ParseResult => {
     const { amount, method, hasUnreadWords } = parseMoney(value)
     return amount === undefined || hasUnreadWords ? undefined : { amount, method, lendDir }
   }
@@ -95,17 +95,18 @@ const pricePattern = /\d{5}|\d,\d{3}|\d\D+\d\d00\b|\d\s*(k|hazar|lakh)\b/i
 function parseNearDay(value: string): Day | undefined {
   const today = localDate()
   const year = Number(today.slice(0, 4))
-  // "15 Feb" means the next 15 February. Only a day of the last three months is over: "30 Dec" on 2 January.
-  const days = [year - 1, year, year + 1].map((nextYear) => parseDay(`${value} ${nextYear}`))
+  // Without a year, "15 Feb" means the next 15 February, unless the last one was less than three months ago. For example, on 2
+  // January, "30 Dec" means three days ago.
+  const days = [year - 1, year, year + 1].map((candidateYear) => parseDay(`${value} ${candidateYear}`))
   return parseDay(value) ?? days.find((day) => day && day > addDays(today, -90))
 }
 
 /** An IMEI may be followed by the two digits of its software version. More digits are another number. */
 const maxDigitsPerImei = 17
 
-const valueParsers: Record<Exclude<MessageField, 'kind'>, (value: string) => Reading> = {
+const valueParsers: Record<Exclude<MessageField, 'kind'>, (value: string) => ParseResult> = {
   mobile(value) {
-    // Don't lose the price or the number of phones: "A15 x 5".
+    // Don't accept a model with a price or a number of phones, such as "A15 x 5", because these would be lost.
     const isUnclear = pricePattern.test(value) || /\d\w* x ?\d/i.test(value)
     return isUnclear ? undefined : { mobile: value }
   },

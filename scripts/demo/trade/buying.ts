@@ -11,9 +11,10 @@ import type { TradeContext } from './trade-context.ts'
 
 /** Buys missing phones and accessories from the dealer, and pays the rest of his older bills. */
 export async function restock({ manager, goods, dealer, random }: TradeContext, day: ShopDay) {
-  const inStock = await manager.get<Device[]>('/devices?status=in_stock')
+  const phonesInStock = await manager.get<Device[]>('/devices?status=in_stock')
   const devices = goods.models.flatMap((model) => {
-    const missingCount = phonesPerModel - inStock.filter(({ model_id }) => model_id === model.model.id).length
+    const missingCount =
+      phonesPerModel - phonesInStock.filter(({ model_id }) => model_id === model.model.id).length
     return Array.from({ length: missingCount }, () => goods.newPhone(model))
   })
   const lowItems = await manager.get<ItemRow[]>('/accessories?low_only=true')

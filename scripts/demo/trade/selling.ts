@@ -71,6 +71,7 @@ export async function sellToCustomerWithCredit({ manager, goods }: TradeContext)
   } satisfies SaleRequest)
 }
 
+/** Sells a phone on installments, at a higher price. Only the first four regular customers buy on installments. */
 export async function sellOnInstallments({ manager, goods, regulars, random }: TradeContext) {
   const phone = await goods.pickPhone()
   const price = random.round(phone.asking_price! * 1.15, phone.asking_price! * 1.2, 500)
@@ -93,6 +94,7 @@ export async function collectDues({ salesmen, regulars, random }: TradeContext) 
   for (const plan of await salesman.get<InstallmentRow[]>('/installments?view=today'))
     if (random.chance(0.5))
       await salesman.post(`/installments/${plan.id}/collect`, { amount: plan.next_amount })
+  // Skip the first four customers, who pay in installments.
   const { id, balance } = await salesman.get<Party>(`/parties/${random.pick(regulars.slice(4)).id}`)
   if (balance > 0) await salesman.post('/payments', { party_id: id, direction: 'in', amount: balance })
 }

@@ -71,6 +71,10 @@ const modelAccessories: (Pick<LibraryEntry, 'kind' | 'name' | 'variant_by' | 'va
   { kind: 'charger', name: 'Charger', words: ['charger'], variant_by: 'color', variants: [] },
 ]
 
+/**
+ * Lists an accessory for every phone model that a search names. For example, "iphone 15 cover" finds "iPhone 15 Cover" and "iPhone
+ * 15 Pro Cover".
+ */
 async function listModelAccessories(
   tx: Transaction,
   shop: string,
@@ -78,12 +82,14 @@ async function listModelAccessories(
   limit: number,
 ): Promise<LibraryEntry[]> {
   // Require four letters, because "pro" is part of a model name and not the beginning of "protector".
-  const startsAnyWord = (words: string[], start: string) =>
-    start.length >= 4 && words.some((word) => word.startsWith(start))
+  const startsAnyWord = (words: string[], typedWord: string) =>
+    typedWord.length >= 4 && words.some((word) => word.startsWith(typedWord))
   const accessory = modelAccessories.find(({ words }) =>
-    typedWords.some((start) => startsAnyWord(words, start)),
+    typedWords.some((typedWord) => startsAnyWord(words, typedWord)),
   )
-  const modelSearch = typedWords.filter((start) => accessory && !startsAnyWord(accessory.words, start))
+  const modelSearch = typedWords.filter(
+    (typedWord) => accessory && !startsAnyWord(accessory.words, typedWord),
+  )
   if (!accessory || !modelSearch.length) return []
   const models = await tx.list<{ name: string }>(sql`
     select brand.name || ' ' || model.name as name from model join brand on brand.id = brand_id

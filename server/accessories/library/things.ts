@@ -13,12 +13,12 @@ const tables = readFileSync(new URL('things.txt', import.meta.url), 'utf8')
   .map((table) => {
     const [head, ...lines] = table.split('\n')
     const [kind = '', brands, variantText = ''] = head!.split('|').map((column) => column.trim())
-    const [variantWay, variants] = variantText.split(':')
+    const [variantAttribute, variants] = variantText.split(':')
     return {
       kind,
       brands,
       names: splitList(lines.join()),
-      variant_by: (variantWay || 'color') as VariantAttribute,
+      variant_by: (variantAttribute || 'color') as VariantAttribute,
       variants: splitList(variants),
     }
   })

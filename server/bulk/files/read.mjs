@@ -15,10 +15,10 @@ const maxUnpackedBytes = 40 * 1024 * 1024
 const maxCells = 12_000_000
 const maxColumns = 100
 const maxCharacters = 10 * 1024 * 1024
-// An empty cell takes the server as long as this many characters.
+// The server needs as much time for an empty cell as for this many characters.
 const charactersPerCell = 10
 
-/** Its message is the code of the refusal. */
+/** An error whose message is the code of the refusal that the user gets. */
 class UnreadableFile extends Error {}
 
 /**
@@ -73,7 +73,7 @@ function readCsv() {
   return [{ name: '', rows: data.map((cells) => cells.map((cell) => cell.replace(/^'(?=[=+\-@])/, ''))) }]
 }
 
-/** Decodes the file. Excel's "Unicode text" is UTF-16. Its ordinary CSV is refused, because that format loses Urdu letters. */
+/** Decodes the file. Excel's "Unicode text" is UTF-16. Excel's ordinary CSV is refused, because it loses Urdu letters. */
 function decode() {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
   if (bytes.includes(0)) throw new Error('Not a text')

@@ -79,8 +79,8 @@ export const expenses: SheetDefinition = {
         )
         created.expenses++
         createdRecords.add({ kind: 'expense', id, sheet_values: sheetExpense })
-        // The user may have corrected an amount in the sheet, or uploads a sheet without dates again on another day. All rows were
-        // read by now, so these expenses belong to none of them.
+        // Warn if an earlier upload has a similar expense: the user may have corrected an amount in the sheet, or uploaded a sheet
+        // without dates again on another day. Expenses that match a row of this sheet are no longer in the list.
         const similarExpense = importedExpenses.find(
           (expense) =>
             (expense.day === day &&
@@ -132,9 +132,9 @@ const formatExpenseDetails = ({ category_id, description, amount }: ExpenseField
   [category_id, description, amount].join(' ')
 
 /**
- * Lists the expenses of earlier uploads: people correct a sheet and upload it again with all its rows. Each of these expenses
- * stands for one row, so two equal teas stay two. It has two versions, what its sheet said and what it says now, because it may
- * have been corrected in the app.
+ * Lists the expenses of earlier uploads, to skip their rows when a user corrects a sheet and uploads it again. Each expense matches
+ * only one row, because a shop can have two equal expenses on one day. `versions`: the expense as the sheet had it, and as it is
+ * now, because a user may have corrected it in the app.
  */
 async function listImportedExpenses({ database, asker, continuedImportId }: ImportContext) {
   const expenses = await database.transaction((tx) =>

@@ -62,13 +62,13 @@ export async function skipRepeatedPeople(
 
   const hasSameBalance = (person: SheetPerson, importedPerson: ImportedPerson) =>
     person.opening_paisa === importedPerson.opening_paisa
-  const isSamePhone = ({ phone }: SheetPerson, importedPerson: ImportedPerson) =>
+  const hasSamePhoneNumber = ({ phone }: SheetPerson, importedPerson: ImportedPerson) =>
     phone === importedPerson.phone
   // Match equal phone numbers first: a row without a number must not take the place of a row that has one.
-  for (const hasMatchingPhone of [isSamePhone, canBeSamePhone])
+  for (const matchesPhoneNumber of [hasSamePhoneNumber, canHaveSamePhoneNumber])
     matchLines(
       (person, importedPerson) =>
-        hasSameBalance(person, importedPerson) && hasMatchingPhone(person, importedPerson),
+        hasSameBalance(person, importedPerson) && matchesPhoneNumber(person, importedPerson),
       ({ row }, { import_id }) => {
         repeatedImportIds.add(import_id)
         row.skip(
@@ -80,7 +80,7 @@ export async function skipRepeatedPeople(
   // The user has corrected this person's balance in the sheet and uploaded it again. Tell him to correct it on the khata instead.
   matchLines(
     (person, importedPerson) =>
-      repeatedImportIds.has(importedPerson.import_id) && canBeSamePhone(person, importedPerson),
+      repeatedImportIds.has(importedPerson.import_id) && canHaveSamePhoneNumber(person, importedPerson),
     ({ row }, { name, opening_paisa }) => {
       const opening = formatMoney(opening_paisa)
       row.fail(
@@ -101,7 +101,11 @@ export async function skipRepeatedPeople(
   )
 }
 
-const canBeSamePhone = ({ phone }: SheetPerson, importedPerson: ImportedPerson) =>
+/**
+ * True unless both people have a phone number, and the numbers differ. `latest_phone`: the imported person's number may have been
+ * changed since the import.
+ */
+const canHaveSamePhoneNumber = ({ phone }: SheetPerson, importedPerson: ImportedPerson) =>
   !phone ||
   (!importedPerson.phone && !importedPerson.latest_phone) ||
   phone === importedPerson.phone ||

@@ -178,8 +178,9 @@ export const sales: SheetDefinition = {
 }
 
 /**
- * Lists the phones that earlier uploads have sold. If such a phone is in stock, it came back, and a corrected sheet with all its
- * rows would sell it again. The sale can have another bill than the uploaded one, because an edit makes a new bill.
+ * Lists the phones that earlier uploads have sold, so that their rows are refused. Otherwise, if a customer has returned his phone,
+ * a corrected sheet that is uploaded with all its rows would sell the phone again. Bills that replaced the uploaded ones count,
+ * too.
  */
 async function listSoldUnitIds({ database, asker }: ImportContext) {
   const lines = await database.transaction((tx) =>

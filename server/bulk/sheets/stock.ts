@@ -302,7 +302,7 @@ async function failDuplicateUnits(context: ImportContext, lines: Line[]) {
   }
 }
 
-/** Returns the latest IMEI of each phone by its wrong ones. A corrected sheet may still have these. */
+/** Maps each IMEI that was wrong to the phone's present one. A sheet that is uploaded again may still contain the wrong IMEI. */
 async function listCorrectedImeis({ database, asker }: ImportContext): Promise<Map<string, string>> {
   const corrections = await database.snapshot((tx) =>
     tx.list<{ wrong_imei: string; imei1: string }>(sql`

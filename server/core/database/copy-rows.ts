@@ -61,6 +61,7 @@ async function copyTable(source: Transaction, target: Transaction, { name, colum
       select ${columnList} from json_populate_recordset(null::${table}, ${rowsJson}::json)`)
   }
   await source.run(sql`close copied`)
+  // `counter` is the identity column. Its next number must follow the highest copied one.
   if (counter) {
     const lastNumberSql = sql`(select coalesce(max(${rawSql(`"${counter}"`)}), 0) from ${table})`
     await target.run(

@@ -14,7 +14,7 @@ import { PGlite } from '@electric-sql/pglite'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 import { input, sendResult } from '../child-process.mjs'
 
-const { data, backups, previousBackup, draft, finishedFolder, reserve } = input
+const { data, backups, previousBackup, unfinishedFolder, finishedFolder, reserve } = input
 process.once('disconnect', () => process.exit())
 setPriority(constants.priority.PRIORITY_LOW)
 
@@ -26,8 +26,8 @@ try {
   const rows = await readDatabase()
   // Copy the pictures after the database. Then the copy has every picture to which a copied record refers.
   await copyOtherFiles()
-  await flush(draft)
-  await rename(draft, finishedFolder)
+  await flush(unfinishedFolder)
+  await rename(unfinishedFolder, finishedFolder)
   await flushFolder(backups)
   sendResult({ rows })
 } catch (error) {
@@ -51,7 +51,7 @@ async function listFiles(folder) {
     const name = folder ? `${folder}/${entry.name}` : entry.name
     if (entry.isFile()) files.push(name)
     if (!entry.isDirectory() || join(data, name) === backups || name === 'database.new') continue
-    await mkdir(join(draft, name), { recursive: true, mode: 0o700 })
+    await mkdir(join(unfinishedFolder, name), { recursive: true, mode: 0o700 })
     if (folder || name !== 'database') files.push(...(await listFiles(name)))
   }
   return files
@@ -73,7 +73,7 @@ async function isUsed(name) {
 /** Reads every row of the copy, and returns their number. PostgreSQL checks the checksum of each page that it reads. */
 async function readDatabase() {
   const database = await PGlite.create({
-    fs: new NodeFS(join(draft, 'database')),
+    fs: new NodeFS(join(unfinishedFolder, 'database')),
     startParams: [...PGlite.defaultStartParams, '-c', 'wal_recycle=off', '-c', 'shared_buffers=16MB'],
   })
   await database.exec(
@@ -96,7 +96,7 @@ async function copyOtherFiles() {
     const isLinkedToPrevious =
       previousBackup &&
       name.startsWith('files/') &&
-      (await createHardLink(join(previousBackup, name), join(draft, name)))
+      (await createHardLink(join(previousBackup, name), join(unfinishedFolder, name)))
     if (!isLinkedToPrevious) await copy(name)
   }
 }
@@ -115,12 +115,12 @@ async function copy(name) {
     if (error.code !== 'ENOENT') throw error
   })
   if (!source) return
-  await mkdir(dirname(join(draft, name)), { recursive: true, mode: 0o700 })
-  const target = await open(join(draft, name), 'w', 0o600)
+  await mkdir(dirname(join(unfinishedFolder, name)), { recursive: true, mode: 0o700 })
+  const target = await open(join(unfinishedFolder, name), 'w', 0o600)
   try {
     for (let length = chunkBytes; length === chunkBytes; ) {
       // Leave some space free: the database may be on the same disk.
-      const { bavail, bsize } = await statfs(draft)
+      const { bavail, bsize } = await statfs(unfinishedFolder)
       if (bavail * bsize < reserve) throw Object.assign(new Error('No room'), { code: 'ENOSPC' })
       const { bytesRead } = await source.read(buffer, 0, chunkBytes, null)
       length = bytesRead

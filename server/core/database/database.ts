@@ -216,7 +216,10 @@ interface Turn {
   end(): void
 }
 
-/** Creates the turns of long reads: only one of them may continue at a time. Otherwise a till would have to wait for each. */
+/**
+ * Makes long reads take turns: after a pause, only one of them may continue at a time. Otherwise a till would have to wait for all
+ * of them.
+ */
 function createLongReadQueue(): () => Turn {
   let lastTurn: Promise<void> = Promise.resolve()
   return () => {
@@ -272,7 +275,7 @@ const createTransaction = (
 
 /**
  * Returns thousands of rows as a single JSON text, which is three times as fast on the embedded database. In JSON, a timestamp is
- * text, so format it with `moment()`.
+ * text, so format it with the database function `moment()`.
  */
 export async function listViaJson<Row extends object>(tx: Transaction, query: Sql): Promise<Row[]> {
   const { rows } = await tx.one<{ rows: Row[] | null }>(sql`select json_agg(row) as rows from (${query}) row`)

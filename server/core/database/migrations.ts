@@ -7,7 +7,10 @@ import { type Database, sql, type Transaction } from './database.ts'
 const schemaFolder = new URL('../../schema/', import.meta.url)
 const migrationsFolder = new URL('../../migrations/', import.meta.url)
 
-/** The schema has the tables that this migration leaves. A new database runs only the later ones. */
+/**
+ * The last migration whose changes the schema already contains. A new database is created from the schema, and then runs only the
+ * later migrations.
+ */
 const schemaNumber = 228
 
 /** The last migration of release 1.3.0. Data that lacks it is refused. */

@@ -14,7 +14,7 @@ const dotSizePixels = 96 / 203
 const quietZone = 8
 
 /** The type of code that the shop chose. A text that doesn't fit the type, such as an IMEI in an EAN-13, becomes a Code 128. */
-export type CodeSymbol = 'code128' | 'ean13' | 'qr'
+export type BarcodeType = 'code128' | 'ean13' | 'qr'
 
 const isEan13 = (text: string) =>
   /^\d{13}$/.test(text) &&
@@ -44,7 +44,7 @@ function drawQrCode(text: string, maxSizeMm: number): Html | undefined {
  */
 export function barcode(
   text: string,
-  { widthMm = 70, heightMm = 12, symbol = 'code128' as CodeSymbol } = {},
+  { widthMm = 70, heightMm = 12, symbol = 'code128' as BarcodeType } = {},
 ): Html {
   const qrSvg = symbol === 'qr' && drawQrCode(text, Math.min(widthMm, heightMm))
   if (qrSvg) return qrSvg

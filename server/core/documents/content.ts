@@ -63,7 +63,10 @@ export interface Figure extends Heading {
   part?: boolean
 }
 
-/** Creates a figure with its name in both languages. A figure without a value isn't printed. */
+/**
+ * Creates a figure with its name in both languages. A figure without a value isn't printed. `part`: the figure is a part of the sum
+ * above it.
+ */
 export const figure = <K extends keyof Values>(
   kind: K,
   en: string,

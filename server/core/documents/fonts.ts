@@ -29,7 +29,7 @@ const arabicCharacters = 'U+0600-06FF, U+0750-077F, U+200C-200E, U+FB50-FDFF, U+
 const interFile = packageFile('@fontsource-variable/inter', 'inter-latin-wght-normal.woff2')
 const nastaliqFile = (weight: number) =>
   packageFile('@fontsource/noto-nastaliq-urdu', `noto-nastaliq-urdu-arabic-${weight}-normal.woff2`)
-// The line heights. Nastaliq stacks its letters, and needs much more height than English text.
+// `ascent` and `descent` set the height of a line. Nastaliq stacks its letters, and needs much more height than English text.
 const latinFace = { family: 'Inter', ascent: 105, descent: 30, unicodeRange: latinCharacters }
 const urduFace = { family: 'Noto Nastaliq Urdu', ascent: 150, descent: 60, unicodeRange: arabicCharacters }
 const fonts = [

@@ -3,8 +3,8 @@ import { splitLongWord } from '../../../contract/words/urdu.ts'
 /** Safe markup, which is inserted into a page without escaping. Only `html` creates it. */
 export class Html {
   /**
-   * The markup in several texts. Joining the texts of a long table again and again would keep the server too busy to answer
-   * others.
+   * The markup in several texts. Joining the texts of a long table again and again would keep the server too busy for other
+   * requests.
    */
   readonly pieces: string[]
 

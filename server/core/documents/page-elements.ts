@@ -46,6 +46,7 @@ const renderVisibleFigures = (paper: Paper, listClass: string, figuresOrFalse: (
   html`${filterVisible(paper, [figures(figuresOrFalse)]).map((visiblePart) => renderFigures(paper, listClass, visiblePart.figures))}`
 
 export function renderFigures(paper: Paper, listClass: string, visibleFigures: Figure[]): Html {
+  // `part`: the figure is a part of the sum above it, and is indented.
   const renderFigure = ({ kind, name, value, strong, part }: Figure) => {
     const text = kind === 'money' ? paper.formatPaisa(value as Paisa) : cellText(paper, kind, value)
     return html`<div class="${strong ? 'strong' : part && 'part'}"><dt>${paper.localize(name)}</dt><dd>${renderValue(kind, text)}</dd></div>\n`
@@ -71,7 +72,8 @@ export function billLineTable(paper: Paper, table: Table): Html {
     return html`${title}${runWithoutPause(renderTable(paper, measuredTable, isReceiptRoll ? pageWidths.thermal : pageWidths.a4, billFontSize))}`
   const stackedTable: Table = {
     ...visibleTable,
-    // The first column has no values now. A `text` column without values is left out, but a `code` column stays.
+    // The values of the first column are now in lines of their own. Mark the empty column as `code`, because `measureTable` leaves
+    // out a `text` column without values.
     columns: visibleTable.columns.map((column, index) => (index ? column : { ...column, kind: 'code' })),
     lines: [...visibleTable.lines].flatMap((line): Line[] => {
       const [firstCell, ...otherCells] = line.cells

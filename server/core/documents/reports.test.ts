@@ -125,9 +125,9 @@ test.each([
   const query = StickerQuery.parse({ ids: id, ...asked })
   const stickers = printStickers(aPaper({ showsSecrets: !isSalesman }), query, [{ id }], {
     shop: { style: 'line', text: () => 'Shop' },
-    name: { style: 'title', text: () => 'Name', essential: true },
+    name: { style: 'title', text: () => 'Name', isOnSmallStickers: true },
     code: { style: 'small', text: () => 'Code', secret },
-    lock: { style: 'small', text: () => 'Locked', always: true },
+    lock: { style: 'small', text: () => 'Locked', isMandatory: true },
   })
   expect(String(await contentOf(stickers)).match(/(?<=<bdi>)\w+/g)).toEqual(said)
 })

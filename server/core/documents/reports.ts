@@ -33,7 +33,10 @@ export interface Report extends Secrecy {
   signatures?: Signature[]
 }
 
-/** Returns the report in the paper's format, without the parts that the reader may not see. */
+/**
+ * Returns the report in the paper's format, without the parts that the reader may not see. `about`: the lines below the title.
+ * `result`: the sentence at the end that sums up the report.
+ */
 export function exportReport(paper: Paper, report: Report): DeferredAnswer {
   if (!canShow(paper, report.title, report)) throw new Refusal('forbidden')
   const parts = report.content.filter((part) => part !== false)
@@ -96,11 +99,11 @@ function listHeadLines(paper: Paper, { person }: Report, { title, period, about 
 }
 
 async function createPage(paper: Paper, report: Report, visibleReport: VisibleReport): Promise<Page> {
-  const tables = new Map<Block, MeasuredTable>()
+  const measuredTables = new Map<Block, MeasuredTable>()
   for (const block of visibleReport.parts.flatMap((part) => (part.is === 'section' ? part.blocks : part)))
-    if (block.is === 'table') tables.set(block, await runInTimeSlices(measureTable(paper, block)))
+    if (block.is === 'table') measuredTables.set(block, await runInTimeSlices(measureTable(paper, block)))
   // A landscape page has a third fewer lines. So use it only if many lines would wrap otherwise.
-  const landscape = [...tables.values()].some(
+  const landscape = [...measuredTables.values()].some(
     ({ idealWidth }) => idealWidth * tableFontSize > pageWidths.a4 * 1.15,
   )
 
@@ -111,7 +114,11 @@ async function createPage(paper: Paper, report: Report, visibleReport: VisibleRe
     if (part.is === 'figures') return html`${title}${renderFigures(paper, 'figures', part.figures)}`
     if (part.is === 'notes')
       return html`${title}${part.notes.map((note) => html`<p class="text">${paper.localize(note)}</p>`)}`
-    const rows = renderTable(paper, tables.get(part)!, landscape ? pageWidths.landscape : pageWidths.a4)
+    const rows = renderTable(
+      paper,
+      measuredTables.get(part)!,
+      landscape ? pageWidths.landscape : pageWidths.a4,
+    )
     return html`${title}${await runInTimeSlices(rows)}`
   }
   const renderParts = async (parts: (Block | Section)[]) => {

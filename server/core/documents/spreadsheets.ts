@@ -107,8 +107,8 @@ interface Workbook {
 const summary = { en: 'Summary', ur: 'خلاصہ' }
 
 /**
- * Creates a workbook. If the report has several tables or sections, each gets its own sheet. Everything else is on the first
- * sheet.
+ * Creates a workbook. If the report has several tables or sections, each gets its own sheet. Everything else is on the first sheet.
+ * `result`: the sentence that sums up the report.
  */
 export async function renderWorkbook(
   paper: Paper,
@@ -136,13 +136,13 @@ export async function renderWorkbook(
       yield* stackParts(paper, parts)
       if (result && index === 0) yield* [emptyRow, { style: 'title' as const, values: [result] }]
     }
-    const { widths, headRows } = await measureColumns(rows())
+    const { widths, headRowNumbers } = await measureColumns(rows())
     sheets.push({
       name: createSheetName(name, usedNames),
       rows: toCells(rows(), paper.settings.currency.decimals),
       widths,
       // Keep the column names visible when scrolling, unless the rows above them would fill the window.
-      frozenRows: headRows.length === 1 && headRows[0]! <= 10 ? headRows[0] : undefined,
+      frozenRows: headRowNumbers.length === 1 && headRowNumbers[0]! <= 10 ? headRowNumbers[0] : undefined,
     })
   }
   return writeSheets(sheets, paper.lang === 'ur')
@@ -158,18 +158,18 @@ const maxColumnWidth = 48
  */
 async function measureColumns(rows: Iterable<Row>) {
   const widths: number[] = []
-  const headRows: number[] = []
+  const headRowNumbers: number[] = []
   let rowNumber = 0
   for await (const { style, values, kinds } of inTimeSlices(rows)) {
     rowNumber++
-    if (style === 'head') headRows.push(rowNumber)
+    if (style === 'head') headRowNumbers.push(rowNumber)
     if (!kinds) continue
     for (const [index, value] of values.entries()) {
       const characters = typeof value === 'number' ? value.toFixed(2).length * 1.25 : (value?.length ?? 0)
       widths[index] = Math.max(widths[index] ?? minColumnWidth, Math.min(characters + 3, maxColumnWidth))
     }
   }
-  return { widths, headRows }
+  return { widths, headRowNumbers }
 }
 
 /** Makes a valid sheet name: Excel refuses a workbook with long or duplicate names, or with certain characters. */

@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import type { StickerQuery } from '../../../contract/documents.ts'
 import { DeferredAnswer } from '../http/answers.ts'
-import { barcode, type CodeSymbol } from './codes.ts'
+import { type BarcodeType, barcode } from './codes.ts'
 import { type Html, html } from './html.ts'
 import { renderHtmlPage } from './page.ts'
 import { canShow, type Paper, type Secrecy, type Text } from './paper.ts'
@@ -13,9 +13,9 @@ export interface StickerField<Row> extends Secrecy {
   /** Returns nothing if the record has no value for this field. */
   text: (row: Row) => Text | false | null | undefined
   /** Printed even on stickers below 22 mm, which have no room for the other fields. */
-  essential?: true
+  isOnSmallStickers?: true
   /** Always printed, even if the user didn't choose it. For example, that a phone is locked. */
-  always?: true
+  isMandatory?: true
 }
 
 /**
@@ -27,17 +27,18 @@ export function printStickers<Row extends { id: string }>(
   query: z.output<typeof StickerQuery>,
   rows: Row[],
   fields: Record<string, StickerField<NoInfer<Row>>>,
-  { keepsChosenOrder = false, symbol = 'code128' as CodeSymbol } = {},
+  { keepsChosenOrder = false, symbol = 'code128' as BarcodeType } = {},
 ): DeferredAnswer {
   const size = parseStickerSize(query)
   const fieldNames = query.fields ?? Object.keys(fields)
   const chosenFields = Object.entries(fields)
     .filter(
       ([name, field]) =>
-        canShow(paper, { en: name, ur: name }, field) && (field.always || fieldNames.includes(name)),
+        canShow(paper, { en: name, ur: name }, field) && (field.isMandatory || fieldNames.includes(name)),
     )
     .filter(
-      ([, field]) => size.isSheet || size.height >= minHeightForAllFields || field.essential || field.always,
+      ([, field]) =>
+        size.isSheet || size.height >= minHeightForAllFields || field.isOnSmallStickers || field.isMandatory,
     )
   if (keepsChosenOrder) chosenFields.sort(([a], [b]) => fieldNames.indexOf(a) - fieldNames.indexOf(b))
   const rowById = new Map(rows.map((row) => [row.id, row]))
@@ -102,7 +103,7 @@ const barcodeSpacing = 0.6
 const lineHeight = (text: string) => (/\p{Script=Arabic}/u.test(text) ? 2 : 1.15)
 
 /** Draws a sticker with the largest letters that fit. The barcode gets the remaining height. */
-function renderSticker(stickerLines: StickerLine[], { width, height }: Size, symbol: CodeSymbol): Html {
+function renderSticker(stickerLines: StickerLine[], { width, height }: Size, symbol: BarcodeType): Html {
   const lines: StickerLine[] = []
   for (const line of stickerLines) {
     const previousLine = lines.at(-1)

@@ -31,6 +31,7 @@ export function createExportQueue({ maxRunning = 3, maxWaiting = 100 } = {}) {
       return await work()
     } finally {
       runningBusinesses.delete(business)
+      // Move the business to the end of the queue, so that the other businesses get their turn first.
       const remaining = waitingByBusiness.get(business)
       if (remaining && waitingByBusiness.delete(business)) waitingByBusiness.set(business, remaining)
       startNext()

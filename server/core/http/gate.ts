@@ -26,7 +26,10 @@ import {
 } from './requests.ts'
 import { enforceUploadLimit } from './uploads.ts'
 
-/** The credentials of a request. `linkedUrl`: the only URL that the token of a link allows. `null` for an access token. */
+/**
+ * The credentials of a request. `linkedUrl`: the Android app opens files by a link with a token, which is valid only for this URL.
+ * `null` for an access token.
+ */
 interface Credentials {
   token: string
   shop: string | null
@@ -183,8 +186,8 @@ async function parseRequest(context: RequestContext, tx: Transaction) {
   const { contract, route } = endpoint
   const asker = await findAsker(context, tx)
   const key = route.idempotent && readIdempotencyKey(request, asker.shop, upload)
-  // If the old server saved this write and its answer was lost, the page still gets that answer. Otherwise its user would enter the
-  // same again.
+  // Refuse a page of another release, unless the server saved this write before its update and the answer was lost. The page then
+  // gets that answer, so that its user doesn't enter the same record again.
   if (isFromOtherRelease(endpoint, request) && !(key && (await findSavedAnswer(tx, key))))
     throw new Refusal('older_screen')
   return { asker, content: readRequestContent(request, contract, upload), key }
@@ -256,6 +259,7 @@ async function runHandler(
   const { method, path, route, handler } = endpoint
   const result = await handler(txOrDatabase as never, asker as never, content as never, prepared as never)
   const isFile = result instanceof FileAnswer || result instanceof DeferredAnswer
+  // The token of a link opens only files, such as a printed page.
   if (credentials?.linkedUrl && !isFile) return new Refusal('link_over')
   const mustLog = isWrite && !route.unlogged && !route.preview && !(result instanceof Refusal)
   if (mustLog && !asker.hasLogged) throw new Error(`${method} ${path} left no activity entry`)
@@ -276,6 +280,7 @@ async function prepareWrite(
   { who, ignoresClock }: AnyRoute,
   asker: Asker,
 ) {
+  // Only a route that needs a shop has a business to lock.
   if (who.needs !== 'shop') return
   if (!ignoresClock) await checkMachine(tx, asker.business)
   await lockBusinessForWrite(tx, asker.business)
@@ -284,8 +289,8 @@ async function prepareWrite(
 }
 
 /**
- * Returns the user if he may use the route, and refuses him otherwise. On an anonymous route there is no user. `visitor`: what the
- * request tells about its sender before he is identified.
+ * Returns the user if he may use the route, and refuses him otherwise. On an anonymous route there is no user. `needs`: what the
+ * route requires, such as a sign-in or a shop. `visitor`: what the request tells about its sender before he is identified.
  */
 async function authorize(
   tx: Transaction,
@@ -336,8 +341,8 @@ function readVisitor({ headers, ip, host }: FastifyRequest, credentials: Credent
 
 /**
  * Whether a request comes from a page that another release has drawn. Such a page could show wrong figures, because the fields of
- * the answers may have changed. Pages send the key of their device and, since release 2.0, the release. What has waited on a device
- * is accepted from all releases.
+ * the answers may have changed. Pages send the key of their device and, since release 2.0, the release. A late write is accepted
+ * from every release.
  */
 const isFromOtherRelease = ({ route: { who } }: Endpoint, { headers }: FastifyRequest) =>
   ['shop', 'provider'].includes(who.needs) &&
@@ -349,7 +354,10 @@ const timestampAndDay = (at: Date) => ({ at, day: shopDay(at) })
 
 const maxLateWriteAgeMs = 60 * 86_400_000
 
-/** Reads when a late write was made. Ignores a time that is obviously wrong. A device whose clock is ahead means now. */
+/**
+ * Reads when a late write was made. Ignores a time of more than 60 days ago, because it must be wrong. If the device's clock is
+ * ahead, returns the present time.
+ */
 function readMadeAt({ headers }: FastifyRequest): Date | undefined {
   const madeAt = Math.min(Date.parse(String(headers['x-made-at'])), Date.now())
   return Date.now() - madeAt <= maxLateWriteAgeMs ? new Date(madeAt) : undefined

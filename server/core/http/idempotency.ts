@@ -89,8 +89,9 @@ export async function deleteOldAnswers(database: Database) {
 const secretFields = ['approval_pin', 'pin', 'password']
 
 /**
- * `from_khata` isn't content, either: it tells how much of the customer's money the screen has shown. If the answer was lost and
- * the form is opened again, his balance already includes the entry, and the screen shows less.
+ * The fields that `requestHash` leaves out. `from_khata` is the part of a bill that the free money on the customer's khata pays. If
+ * the answer to a sale was lost and the user opens the form again, that sale has already used this money. The form then sends a
+ * smaller amount for the same sale.
  */
 const ignoredFields = [...secretFields, 'from_khata']
 

@@ -33,7 +33,7 @@ function createInPlaceRemover(schema: z.core.$ZodType): SecretRemover | undefine
 
 /**
  * Creates a remover for each field that is a secret or contains secrets. A secret becomes `null` if its schema allows that;
- * otherwise the field is left out.
+ * otherwise the field is left out. `secretTest`: whether the field is secret in this record.
  */
 function createFieldRemovers({ shape }: z.ZodObject): SecretRemover[] {
   return Object.entries(shape).flatMap(([name, field]): SecretRemover[] => {

@@ -184,7 +184,7 @@ describe('the worked example', () => {
     for (const rows of [udhaar.receivable_rows, udhaar.receivable_bands])
       expect(sumOf<{ amount: number }>(rows, (row) => row.amount)).toBe(udhaar.receivable.current)
 
-    // The list of payments that the bills check opens.
+    // The bills check links to the list of payments, which must have as many rows as the check has counted.
     for (const [day, count] of [
       [days[1], 3],
       [days[2], 0],

@@ -53,7 +53,7 @@ test('profit, expenses and tax are those of the worked example, also after a bil
     ['purchases', 0, 500],
     ['stock_loss', 0, 150],
   ])
-  // The list of expenses that the figure opens.
+  // The report links to the list of expenses of the same day. This list includes what the owner took for himself.
   for (const [day, entries] of [
     [first, 0],
     [second, 2],
@@ -169,7 +169,7 @@ test('what was paid at purchase is the money that went out for stock, whatever w
     return { paid: totals.at_counter, on_credit: totals.on_credit, came, out }
   }
 
-  // The seller now owes the shop 5,000, but he still has all of the 50,000.
+  // After the cost is corrected, the seller owes the shop 5,000. The money that he was paid doesn't change: 50,000.
   await expectOk(
     owner.post('/purchases/cost', {
       device_id: bill.lines[0]!.device_id,

@@ -12,7 +12,7 @@ import { type KhataSums, sumKhatasOn } from '../figures/khatas.ts'
 import { listMoneyAccountsOn, type MoneyFlows, readMoneyFlows } from '../figures/money.ts'
 import {
   type AuditPeriod,
-  type BalanceDay,
+  type BalanceDayName,
   balanceDays,
   findFirstDay,
   readAuditPeriod,
@@ -86,7 +86,8 @@ export async function readAuditOverview(
   }
 }
 
-const mapBalanceDays = <Figure>(toFigure: (day: BalanceDay) => Figure) => ({
+/** Calculates a figure for each of the four days for which the audit shows balances. */
+const mapBalanceDays = <Figure>(toFigure: (day: BalanceDayName) => Figure) => ({
   opening: toFigure('opening'),
   closing: toFigure('closing'),
   as_of: toFigure('as_of'),
@@ -94,7 +95,7 @@ const mapBalanceDays = <Figure>(toFigure: (day: BalanceDay) => Figure) => ({
 })
 
 export const toKhataSide = (
-  khataSums: Record<BalanceDay, KhataSums>,
+  khataSums: Record<BalanceDayName, KhataSums>,
   side: 'receivable' | 'payable',
 ): KhataSide => ({
   ...mapBalanceDays((day) => toRupees(khataSums[day][`${side}_paisa`])),
@@ -115,11 +116,12 @@ async function readMoney(
   const visibleAccounts = allAccounts.filter(
     ({ is_hidden, paisa }) => !is_hidden || paisa.closing || paisa.as_of,
   )
-  const sumBalances = (accounts: typeof allAccounts, day: BalanceDay) =>
+  const sumBalances = (accounts: typeof allAccounts, day: BalanceDayName) =>
     toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
   return {
     inflows: toRupees(moneyFlows.inflows_paisa),
     outflows: toRupees(moneyFlows.outflows_paisa),
+    // `in_paisa` includes transfers between the shop's own accounts, and `inflows_paisa` doesn't.
     transfers: toRupees(moneyFlows.in_paisa - moneyFlows.inflows_paisa),
     ...mapBalanceDays((day) => sumBalances(allAccounts, day)),
     accounts: visibleAccounts.map(({ cash_account_id, name, name_ur, paisa }) => ({

@@ -39,7 +39,7 @@ const bucketColumns: Record<Granularity, Column<{ bucket: Day }>> = {
 /** Screens get the notes of a section only in English. */
 export const inEnglish = (notes: BilingualText[]) => notes.map(({ en }) => en)
 
-/** Converts a function that reads a section for a period into the function of a route. */
+/** Converts a function that reads a section of the audit for a period into a route's handler. */
 export const forAuditPeriod =
   <Query extends object, Answer>(
     readSection: (tx: Transaction, asker: Asker, period: AuditPeriod, query: Query) => Promise<Answer>,

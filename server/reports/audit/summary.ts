@@ -4,7 +4,7 @@ import type { BooksCheck } from '../../../contract/reports/checks.ts'
 import { column, figure, figures, notes, section, table } from '../../core/documents/content.ts'
 import { type BilingualText, bilingualName, type Paper } from '../../core/documents/paper.ts'
 import { checkTheBooks } from '../figures/checks.ts'
-import { type BalanceDay, changePct } from '../figures/periods.ts'
+import { type BalanceDayName, changePct } from '../figures/periods.ts'
 import { readAuditOverview } from './overview.ts'
 import { type AuditSection, withTotal } from './section.ts'
 
@@ -16,7 +16,7 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
     asker,
     period,
   )
-  const balanceRow = (en: string, ur: string, amountOn: (day: BalanceDay) => Rupees | undefined) => ({
+  const balanceRow = (en: string, ur: string, amountOn: (day: BalanceDayName) => Rupees | undefined) => ({
     name: { en, ur },
     amountOn,
   })

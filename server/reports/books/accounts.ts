@@ -80,8 +80,8 @@ export interface Balance extends Account {
 }
 
 /**
- * Lists every account with its balance at the end of a day. The khatas are summed from the parties' stored balances, so that a
- * wrong one is noticed: the balance sheet then doesn't balance.
+ * Lists every account with its balance at the end of a day. The khatas are summed from the parties' stored balances, not from the
+ * ledger. So if a stored balance is wrong, the balance sheet doesn't balance, and somebody notices the error.
  */
 export async function listAccountsOn(tx: Transaction, shop: string, day: Day): Promise<Balance[]> {
   const balances = new Map(

@@ -131,7 +131,7 @@ const belongsToAccountSql = (account: Account) =>
     : sql`account = ${isKhataAccount(account) ? 'people' : account.key} and cash_account_id is null`
 
 // The condition `party_id is null` is true for every account except khatas. PostgreSQL uses the index `journal_line_account` only
-// if the query contains it.
+// if the query contains this condition.
 const fromJournalLinesSql = (shop: string, account: Account, period: Period) => sql`
   from journal_line where shop_id = ${shop} and ${dayInPeriodSql(period)} and ${belongsToAccountSql(account)}
     and ${isKhataAccount(account) ? sql`true` : sql`party_id is null`}`

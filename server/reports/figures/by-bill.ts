@@ -71,6 +71,10 @@ interface BillSums {
   exchanged_paisa: Paisa
 }
 
+/**
+ * Sums the live bills of a period. `billed_paisa` includes goods that were returned later, and `total_paisa` doesn't. `phones`
+ * includes returned phones.
+ */
 export const sumBills = (tx: Transaction, kind: BillKind, shop: string, period: Period) =>
   tx.one<BillSums>(sql`
     select count(*) as bills, (

@@ -140,7 +140,7 @@ test.each([
   )
   const { ok, checks } = await check()
   expect(ok).toBe(false)
-  // If daily sums have another account name, the check of the journal lines fails, too.
+  // The damage for `account_kinds` also makes an earlier check fail, which compares the daily sums with the journal lines.
   const failed = checks.filter((one: { ok: boolean }) => !one.ok).slice(key === 'account_kinds' ? 1 : 0)
   expect(failed).toMatchObject([{ key, ...found }])
 })

@@ -97,7 +97,7 @@ export async function readKhataMovements(tx: Transaction, shop: string, period: 
       sumOf(sums, ({ reason, paisa }) => (reason === movement ? sign * paisa : 0)),
     ]),
   ) as Record<UdhaarMovement, Paisa>
-  // The ledger books both phones of an exchange on the khata. They pay each other, so this part is no udhaar.
+  // The ledger books both phones of an exchange on the khata. The part that the traded-in phone pays is no udhaar.
   const { exchanged_paisa } = await sumBills(tx, 'sale', shop, period)
   movements.udhaar_given -= exchanged_paisa
   movements.udhaar_taken -= exchanged_paisa

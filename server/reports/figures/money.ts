@@ -69,6 +69,7 @@ function sumFlows(moves: Move[]): MoneyFlows {
   const sumMoves = (side: Side | 'live', includesReason: (reason: string) => boolean = () => true): Paisa =>
     sumOf(moves, (move) => (includesReason(move.reason) ? move[side] : 0))
   const sumByReason = (side: Side) => {
+    // List the reasons of this side first, and then those of the other side: a reversed payment moves money in the other direction.
     const reasons = Object.keys({ ...moneyReasons[side], ...moneyReasons.in, ...moneyReasons.out })
     return Object.fromEntries(
       [...reasons, ...reasons.map((reason) => `reversal_of_${reason}`)]

@@ -145,4 +145,4 @@ export const balanceDays = (period: AuditPeriod, today: Day) => ({
   as_of: period.as_of,
   current: today,
 })
-export type BalanceDay = keyof ReturnType<typeof balanceDays>
+export type BalanceDayName = keyof ReturnType<typeof balanceDays>

@@ -2,7 +2,7 @@ import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { PartyKind } from '../../../contract/parties.ts'
 import type { BalanceGroup, OpenBalances } from '../../../contract/reports/parties.ts'
 import type { BalanceView } from '../../../contract/reports/values.ts'
-import { normalizeText, splitPeopleSearch } from '../../../contract/search.ts'
+import { normalizeText, splitSearch } from '../../../contract/search.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { listOpenItems, type OpenItem } from './open-items.ts'
@@ -24,7 +24,7 @@ async function readOpenBalances(
   { shop }: Asker,
   { view, direction, q }: RequestTo<'GET /balances'>,
 ): Promise<OpenBalances> {
-  const searchWords = q && splitPeopleSearch(q)
+  const searchWords = q && splitSearch(q)
   const matchingItems = (await listOpenItems(tx, shop)).filter(
     (openItem) =>
       (view === 'imei' || kindsByView[view].some((kind) => openItem.party.kinds.includes(kind))) &&

@@ -138,7 +138,7 @@ function listPartyDocuments(tx: Transaction, shop: string, party: string, day: D
 
 /**
  * Counts the phones that were bought from the party or sold to him, and not returned by this day. `profit_paisa` is the profit on
- * everything that was sold to him, including accessories.
+ * everything that was sold to him, including accessories. `sourced_…`: phones that the shop bought from him and has sold since.
  */
 function sumUnreturnedLines(tx: Transaction, shop: string, party: string, day: Day) {
   const wasNotReturnedSql = sql`not line.is_void and line.day <= ${day} and (

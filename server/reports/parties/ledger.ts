@@ -24,8 +24,8 @@ async function exportLedger(
   const { date_from = '0001-01-01', date_to = '9999-12-31' } = query
   const paper = await createPaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
-  const khata = await addKhataPaymentNotes(tx, asker.shop, await listKhata(tx, asker, id))
-  const rows = addDocumentLines(paper, khata, await readDocumentLines(tx, paper, id))
+  const khataRows = await addKhataPaymentNotes(tx, asker.shop, await listKhata(tx, asker, id))
+  const rows = addDocumentLines(paper, khataRows, await readDocumentLines(tx, paper, id))
   const lastRowBeforePeriod = rows.findLast((row) => row.day < date_from)
   const lines: KhataLine[] = rows.filter((row) => row.day >= date_from && row.day <= date_to)
   if (lastRowBeforePeriod)

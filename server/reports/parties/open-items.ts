@@ -75,6 +75,7 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
       items.push(createOpenItem(party, lending.paisa, { other_kind: 'lending', date: lending.day }))
 
     const remainingBalance = items.reduce((balance, { paisa }) => balance - paisa, party.balance_paisa)
+    // The rest is a part of the old balance if both have the same sign. Otherwise it is an advance.
     const oldBalance = partyDebts.find(
       ({ type, paisa }) => type === 'opening_balance' && paisa * remainingBalance > 0,
     )
@@ -115,7 +116,11 @@ const createOpenItem = (
   },
 })
 
-const createDocumentItem = (party: Person, { amounts, ...debt }: OpenDebt, source: BalanceSource) =>
+const createDocumentItem = (
+  party: Person,
+  { amounts: totalAndPaid, ...debt }: OpenDebt,
+  source: BalanceSource,
+) =>
   createOpenItem(
     party,
     debt.paisa,
@@ -124,8 +129,8 @@ const createDocumentItem = (party: Person, { amounts, ...debt }: OpenDebt, sourc
       source_id: debt.id,
       no: debt.no,
       date: debt.day,
-      total: amounts && toRupees(amounts[0]),
-      paid: amounts && toRupees(amounts[1] + debt.paid_later_paisa),
+      total: totalAndPaid && toRupees(totalAndPaid[0]),
+      paid: totalAndPaid && toRupees(totalAndPaid[1] + debt.paid_later_paisa),
       payments: debt.payments?.map(([no, date, paisa]) => ({ no, date, amount: toRupees(paisa) })) ?? [],
     },
     debt.units ?? [],
@@ -137,7 +142,7 @@ function groupByParty<Row extends { party_id: string }>(rows: Row[]) {
   return groups
 }
 
-const documentFiguresSql = (table: string, total: string, paid: string) =>
+const totalAndPaidSql = (table: string, total: string, paid: string) =>
   rawSql(
     `(select array[${total}, ${paid}] from ${table} where shop_id = debt.shop_id and id = debt.document_id)`,
   )
@@ -168,10 +173,10 @@ const listOpenDebts = (tx: Transaction, shop: string) =>
       case direction when 'in' then due_paisa - credit_paisa else credit_paisa - due_paisa end as paisa,
       settled_paisa as paid_later_paisa,
       case document_type
-        when 'invoice' then ${documentFiguresSql('sale', 'total_paisa', 'paid_paisa + trade_in_paisa')}
-        when 'purchase' then ${documentFiguresSql('purchase', 'total_paisa', 'paid_paisa + trade_in_paisa')}
-        when 'repair' then ${documentFiguresSql('repair_job', 'total_paisa', 'advance_paisa + paid_paisa')}
-        when 'lab' then ${documentFiguresSql('lab_trip', 'final_cost_paisa', 'paid_now_paisa')}
+        when 'invoice' then ${totalAndPaidSql('sale', 'total_paisa', 'paid_paisa + trade_in_paisa')}
+        when 'purchase' then ${totalAndPaidSql('purchase', 'total_paisa', 'paid_paisa + trade_in_paisa')}
+        when 'repair' then ${totalAndPaidSql('repair_job', 'total_paisa', 'advance_paisa + paid_paisa')}
+        when 'lab' then ${totalAndPaidSql('lab_trip', 'final_cost_paisa', 'paid_now_paisa')}
       end as amounts,
       case document_type
         when 'invoice' then ${unitsOfBillSql('sale')}

@@ -174,7 +174,7 @@ test('repairs, labs, credits of returns, old balances and len-den are each settl
   await pay(owner, lab, 'out', 500, { allocations: [] })
   expect(await readOpenAmounts(owner, lab)).toEqual({ advance: 100 })
 
-  // Money for no bill that is more than an old balance is an advance beside it.
+  // Hina owes an old balance of 500 and pays 800 without naming a bill. The other 300 are an advance.
   const hina = await addParty(owner, 'Hina')
   const old = { party_owes: true, amount: 500 }
   await expectOk(owner.post(`/ledger/parties/${hina.id}/opening-balance`, old))
@@ -256,7 +256,7 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
   const shown = await ledger(salesman)
   expect(shown).toMatch(new RegExp(`1 × Samsung Galaxy A15.* · ${imei}`))
   expect(shown).not.toContain('× 31,111')
-  // He can't see either that the two phones had different prices.
+  // The salesman can't see that the two phones had different prices: they are shown as one lot.
   expect(shown).toContain('2 × Samsung Galaxy A15')
   expect(shown.match(/1 × 50,000/g)).toHaveLength(2)
   expect(shown).toContain('2 × 7,300 · Old sale')
@@ -318,7 +318,7 @@ test('of his money that the shop holds each phone says as much as its bill', asy
     (await expectOk<PartyUnitDue[]>(owner.get(`/parties/${ali.id}/units/due?role=sold_to${query}`))).map(
       ({ held }) => held,
     )
-  /** Returns the amount that is held back for each bill, and for each phone. */
+  /** Returns how much of each bill, and of each phone's price, is covered by money that the shop owes Ali. */
   const held = async () => {
     const ofBills = await Promise.all(
       bills.map(async ({ id }) => (await owner.get(`/sales/${id}`)).body.held),
@@ -345,7 +345,7 @@ test('of his money that the shop holds each phone says as much as its bill', asy
     [8_000, 0, 0],
     [8_000, 0, 0, 0],
   ])
-  // The khata still owes 25,000 on the last bill, so no more is asked for any of its phones.
+  // After this purchase, Ali owes only 25,000 in total. All of it is for the last bill, so 75,000 of that bill are covered.
   await oweHim(167_000)
   expect(await held()).toEqual([
     [50_000, 50_000, 75_000],
@@ -386,7 +386,7 @@ test('the journey tells how things stood on a day: a later return has not happen
   })
   expect(now.timeline).toHaveLength(4)
   expect(String((await owner.get(`/exports${path}?format=csv`)).body)).toContain(purchase.no)
-  // What he got for his phone is not what the shop received.
+  // The Urdu export has its own label for the money that the shop paid Ali for his phone, 6,111.
   const urdu = String((await owner.get(`/exports${path}?format=csv&lang=ur`)).body)
   expect(urdu).toMatch(/کاؤنٹر پر ادا.*6,?111/)
   const salesman = await hire('salesman')

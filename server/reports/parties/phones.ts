@@ -71,10 +71,11 @@ interface UnpaidBill {
 }
 
 type UnitFilter = Omit<RequestTo<'GET /parties/:id/units/due'>, 'id' | 'role'>
-const createUnitFilter = (filter: UnitFilter) => (share: UnitFilter) =>
-  (!filter.brand_id || share.brand_id === filter.brand_id) &&
-  (!filter.model_id || share.model_id === filter.model_id) &&
-  (!filter.line_id || share.line_id === filter.line_id)
+/** Returns a function that checks whether units are of the requested brand and model, and on the requested line of a bill. */
+const createUnitFilter = (filter: UnitFilter) => (units: UnitFilter) =>
+  (!filter.brand_id || units.brand_id === filter.brand_id) &&
+  (!filter.model_id || units.model_id === filter.model_id) &&
+  (!filter.line_id || units.line_id === filter.line_id)
 
 /**
  * Lists what is still owed on phones, the oldest bill first. A dealer's bills can contain thousands of phones, so single phones

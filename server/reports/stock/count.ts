@@ -4,8 +4,8 @@ import { isItemListedSql, itemLabelSql, piecesInRepairsSql } from '../../accesso
 import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import {
+  blocksNumberReuseSql,
   displayStatusSql,
-  holdsNumberSql,
   isNotRemovedSql,
   isOnShelfSql,
   joinedUnitLabelSql,
@@ -87,7 +87,7 @@ const listCandidates = (tx: Transaction, shop: string, codes: string[]) =>
       union select id from device where shop_id = ${shop} and barcode = any(${codes}::text[])
       union select id from device where shop_id = ${shop} and ${matchesNumbersSql(shop, codes.map(normalizeSerial))}
     )
-    order by ${holdsNumberSql} desc, case when ${holdsNumberSql} then ${joinedUnitLabelSql} end, came_in_at desc`,
+    order by ${blocksNumberReuseSql} desc, case when ${blocksNumberReuseSql} then ${joinedUnitLabelSql} end, came_in_at desc`,
   )
 
 const listScannedItems = (tx: Transaction, shop: string, codes: string[]) =>

@@ -207,6 +207,7 @@ function toBillEntries(
     ...deal.payments.map(({ payment_id, no, day, at, method, amount_paisa }) => {
       unpaid -= amount_paisa
       const figures = { amount: toRupees(amount_paisa), [kinds.unpaidField]: toRupees(unpaid) }
+      // `other`: this amount was paid with the credit of another document, not with a payment.
       const paymentField = method !== 'other' && { payment_id }
       return { ...billFields, ...figures, ...paymentField, kind: kinds.payment, no, date: day, at }
     }),

@@ -108,7 +108,8 @@ async function removeLock(tx: Transaction, asker: Asker, unit: Unit) {
   if (!canManage(asker)) throw new Refusal('forbidden')
   if (!isOnShelf(unit.status)) throw new Refusal('unit_not_free', describeUnitState(unit))
   if (!unit.lock_type) throw new Refusal('not_locked', { unit: formatUnitName(unit) })
-  // The lock is removed, so clear the check that had found it: otherwise the phone could not be sold.
+  // The lock is removed, so clear the checks that had found it: otherwise the phone could not be sold. The answer about the carrier
+  // stays, because a phone that is locked to a network can be sold.
   const lock_checks =
     unit.lock_checks &&
     Object.fromEntries(

@@ -58,6 +58,7 @@ async function writeOffUnit(
 
   const amount_paisa = unit.cost_paisa
   const document = { type: 'other', id: randomUUID() } as const
+  // Missing units get the same status as units that were taken apart. Only their empty `lock_type` shows the difference.
   const eventDetails = missing ? { changes: { lock_type: null }, data: { note } } : { data: { parts, note } }
   await applyUnitEvents(tx, asker, [
     { unit, type: 'used_for_parts', document, amount_paisa, ...eventDetails },

@@ -20,13 +20,13 @@ import { needsIdCheck } from './seller.ts'
 
 /** ID checks: a used phone may be stolen, so the shop records who sold it and what was checked. */
 export const idChecks = defineRoutes((on) => {
-  on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id, at }) => {
+  on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id, at: eventSeq }) => {
     const unit = await readUnit(tx, shop, id)
-    const homeRound = await readHomeRound(tx, unit, at)
+    const homeRound = await readHomeRound(tx, unit, eventSeq)
     const { check, seller } = await readCheckAndSeller(tx, homeRound)
     const isBoughtHere = homeRound.shop_id === shop
     // If another branch bought the unit, answer even without a check, because the answer also names the seller.
-    if (!check && isBoughtHere && !at) throw new Refusal('not_found')
+    if (!check && isBoughtHere && !eventSeq) throw new Refusal('not_found')
     return {
       ...(check ?? { ...emptyCheck, ...evaluateCheck(emptyCheck), override_reason: null }),
       seller_party_id: isBoughtHere ? (seller?.id ?? null) : null,
@@ -215,7 +215,10 @@ function refuseFlaggedUnlessOwner({ user }: Asker, unit: Unit) {
     throw new Refusal('flag_needs_owner', { unit: formatUnitName(unit) })
 }
 
-/** Lists what is missing in a check. The PTA's answer, the thumbprint, the phone's photo and the notes are optional. */
+/**
+ * Lists what is missing in a check. The PTA's answer, the thumbprint, the phone's photo and the notes are optional. `egadget` is
+ * the police's list of stolen phones, in which the shop has to look for the phone.
+ */
 function evaluateCheck(check: Verification): Omit<VerificationResult, 'override_reason'> {
   const givenEvidence = {
     cnic_no: check.cnic_no?.replace(/\D/g, '').length === 13,
@@ -266,7 +269,7 @@ export async function readCheckAndSeller(tx: Transaction, homeRound: Round) {
   return { check, purchase, seller: seller ?? null }
 }
 
-/** Reads the check of a round. If the phone was flagged or cleared since, in any branch, the answer says so. */
+/** Reads the check of a round. If a branch has flagged or cleared the phone since, the returned check says so. */
 async function findCheck(tx: Transaction, homeRound: Round): Promise<SavedCheck | undefined> {
   const check = await findSavedCheck(tx, homeRound)
   const currentStatus = await tx.find<{ is_flagged: boolean }>(sql`

@@ -19,10 +19,10 @@ export const declarations = defineRoutes((on) => {
 async function printDeclaration(
   tx: Transaction,
   asker: Asker,
-  { id, at, lang }: RequestTo<'GET /devices/:id/verification/declaration'>,
+  { id, at: eventSeq, lang }: RequestTo<'GET /devices/:id/verification/declaration'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
-  const homeRound = await readHomeRound(tx, unit, at)
+  const homeRound = await readHomeRound(tx, unit, eventSeq)
   // The paper names the shop that bought the phone, even if another branch prints it.
   const paper = await createPaper(tx, { ...asker, shop: homeRound.shop_id }, { lang, format: 'a4' })
   const { check, purchase, seller } = await readCheckAndSeller(tx, homeRound)

@@ -14,8 +14,8 @@ export const pictureColumnsByTable = {
 export const referencedPicturesSql = (shops: Sql) =>
   joinSql(
     Object.entries(pictureColumnsByTable).map(
-      ([table, paths]) => sql`
-        select unnest(${rawSql(paths)}) as path from ${rawSql(table)}
+      ([table, pathsSql]) => sql`
+        select unnest(${rawSql(pathsSql)}) as path from ${rawSql(table)}
         where ${rawSql(table === 'shop' ? 'id' : 'shop_id')} in ${shops}`,
     ),
     ' union ',

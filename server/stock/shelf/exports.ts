@@ -29,12 +29,12 @@ const forSaleClause = sql`and device.status = 'in_stock' and device.reserved_par
   and device.verification_status <> 'flagged' and not ${isLockedSql}`
 
 async function exportStock(tx: Transaction, asker: Asker, request: StockExportRequest) {
-  const { copy, statuses, status = statuses.length ? 'all' : 'in_stock' } = request
+  const { copy: priceListFor, statuses, status = statuses.length ? 'all' : 'in_stock' } = request
   const requestedPaper = await createPaper(tx, asker, request)
   // A price list is given to other people, so it never shows secrets, whoever prints it.
-  const paper = copy ? { ...requestedPaper, showsSecrets: false } : requestedPaper
+  const paper = priceListFor ? { ...requestedPaper, showsSecrets: false } : requestedPaper
   const createFilter = (q = request.q) =>
-    sql`${unitFilterSql(asker, { ...request, status, q })} ${copy === 'customer' ? forSaleClause : emptySql}`
+    sql`${unitFilterSql(asker, { ...request, status, q })} ${priceListFor === 'customer' ? forSaleClause : emptySql}`
   // Tolerate typing errors as on the screen: "samsng" finds Samsung.
   const [filter = createFilter()] = await searchWithSpellingCorrection(
     tx,
@@ -52,7 +52,7 @@ async function exportStock(tx: Transaction, asker: Asker, request: StockExportRe
     list: createStockList,
     staff: createStaffPriceList,
     customer: createCustomerPriceList,
-  }[copy ?? 'list']
+  }[priceListFor ?? 'list']
   const count = formatNumber(units.length)
   return exportReport(paper, {
     period: { as_of: asker.day },
@@ -141,6 +141,7 @@ function createCustomerPriceList(paper: Paper, units: Device[], { sort }: StockE
   const lots = groupIntoLots(sort ? units : sortRowsBy(units, modelText, true), (unit) =>
     columns.map(({ cell }) => cell(unit)),
   )
+  // Each lot is one row, which shows the details of the lot's first unit.
   const lotSizes = new Map(lots.map((lot) => [lot[0]!, lot.length]))
   const qtyColumn = column('count', 'Qty', 'تعداد', (unit: Device) => lotSizes.get(unit)!)
   return {

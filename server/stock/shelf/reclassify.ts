@@ -77,6 +77,7 @@ async function checkReclassification(
   { device_ids, to_category: newCategory }: ReclassifyRequest,
 ) {
   const units = await readUnits(tx, shop, [...new Set(device_ids)])
+  // `changes_too`: the model can get the new category, too: it is the shop's own, and its other units have that category already.
   const models = await tx.list<Model>(sql`
     select id, category, shop_id is not null and not exists (
       select from device where device.shop_id = ${shop} and model_id = model.id and ${isNotRemovedSql}

@@ -31,8 +31,12 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
     units,
     {
       shop: shopField(paper),
-      name: { style: 'title', text: modelText, essential: true },
-      locked: { style: 'title', text: ({ lock_type }) => lock_type && lockWords[lock_type], always: true },
+      name: { style: 'title', text: modelText, isOnSmallStickers: true },
+      locked: {
+        style: 'title',
+        text: ({ lock_type }) => lock_type && lockWords[lock_type],
+        isMandatory: true,
+      },
       specs: {
         style: 'small',
         text: (unit) => [unit.specs?.cpu, memoryText(unit), unit.colour_name].filter(Boolean).join('\n'),
@@ -55,9 +59,9 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
       barcode: {
         style: 'barcode',
         text: (unit) => (query.bar === 'imei' && isImei(unit.imei1) ? unit.imei1 : unit.barcode),
-        essential: true,
+        isOnSmallStickers: true,
       },
-      imei: { style: 'line', text: (unit) => unit.imei1, essential: true },
+      imei: { style: 'line', text: (unit) => unit.imei1, isOnSmallStickers: true },
       // If a unit has no IMEI, the line for the IMEI already shows its serial number.
       serial: {
         style: 'small',
@@ -97,11 +101,11 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
     items,
     {
       shop: shopField(paper),
-      name: { style: 'title', text: formatItemName, essential: true },
+      name: { style: 'title', text: formatItemName, isOnSmallStickers: true },
       price: priceField(paper, (item: Item) => item.price_paisa),
-      barcode: { style: 'barcode', text: (item) => item.barcode, essential: true },
+      barcode: { style: 'barcode', text: (item) => item.barcode, isOnSmallStickers: true },
       // An item has no IMEI. This field prints the number under its barcode.
-      imei: { style: 'line', text: (item) => item.barcode, essential: true },
+      imei: { style: 'line', text: (item) => item.barcode, isOnSmallStickers: true },
       date: { style: 'small', text: () => formatDay(asker.day) },
       code: codedPriceField(paper, (item: Item) => item.avg_cost_paisa),
       pcode: codedPriceField(paper, (item: Item) => item.price_paisa),
@@ -122,7 +126,7 @@ const shopField = ({ settings }: Paper): StickerField<unknown> => ({
 
 const priceField = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
   style: 'large',
-  essential: true,
+  isOnSmallStickers: true,
   text: (row) => Boolean(priceOf(row)) && paper.formatPaisa(priceOf(row)!),
 })
 

@@ -16,7 +16,7 @@ import { copyDeliveriesToHome, listBoxItems, listBoxItemsOwedBySellers } from '.
 import { linkBranchRounds } from '../branch-rounds.ts'
 import { type NewUnit, receiveUnits } from '../intake.ts'
 import { applyUnitEvents, listMovedUnits, numbersOf, undoUnitMoves } from '../moves.ts'
-import { holdsNumberSql } from '../unit-sql.ts'
+import { blocksNumberReuseSql } from '../unit-sql.ts'
 import {
   describeUnitState,
   detailColumns,
@@ -71,7 +71,7 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
   const [unitWithSameNumber] = await listUnits(
     tx,
     to.shop,
-    sql`${matchesNumbersSql(to.shop, numbers)} and ${holdsNumberSql} limit 1`,
+    sql`${matchesNumbersSql(to.shop, numbers)} and ${blocksNumberReuseSql} limit 1`,
   )
   if (unitWithSameNumber)
     throw new Refusal('already_in_branch', {
@@ -158,7 +158,10 @@ async function listReturningUnits(
   return returningUnits
 }
 
-/** Takes units back into the branch that had once sent them away. They don't start a new round. */
+/**
+ * Takes units back into the branch that had once sent them away. They don't start a new round. `record` is the record that this
+ * branch still has of a unit, and `changes` are the details that have changed since.
+ */
 async function receiveReturningUnits(
   tx: Transaction,
   { from, to, document, fromShopData }: Transfer,

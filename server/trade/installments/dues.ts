@@ -44,7 +44,10 @@ export function calculatePlanStatus(plan: PlanWithDebt, today: Day) {
     next_paisa: openDues[0] ? unpaidPaisa(openDues[0]) : null,
     overdue_count: lateDues.length,
     late_paisa: sumOf(lateDues, unpaidPaisa),
-    /** The next installment that isn't late, if a reminder asks for it: from the day before, if others are late. */
+    /**
+     * The next installment that isn't late, if a reminder should ask for it. If other installments are late, reminders ask for
+     * this one only from the day before its due date.
+     */
     asked_upcoming:
       upcomingDue && (!lateDues.length || upcomingDue.due_date <= addDays(today, 1))
         ? { due_date: upcomingDue.due_date, paisa: unpaidPaisa(upcomingDue) }

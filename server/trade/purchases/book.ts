@@ -125,8 +125,8 @@ async function checkPurchase(
 }
 
 /**
- * Keeps what was paid above the total of an edited purchase, because its price was lowered after the payment. The screen shows only
- * the total as paid. Only if the user lowers that amount, exactly what he has entered was paid.
+ * Returns what was paid on a purchase after an edit. If the price was lowered after the payment, more was paid than the total,
+ * but the screen shows only the total as paid. So add the difference again, unless the user has lowered the paid amount himself.
  */
 function preserveOverpayment(
   total: Paisa,

@@ -247,7 +247,10 @@ async function correctPrice(
   })
 }
 
-/** As after an edit, what the bill no longer needs of the seller's other debts and payments is free again. */
+/**
+ * Changes what the shop owes for a purchase. If it owes less, the seller's payments and debts that had paid the difference are
+ * free again, as after an edit.
+ */
 async function correctDebt(
   tx: Transaction,
   asker: Asker,
@@ -349,11 +352,11 @@ async function bookCorrection(
 interface PurchaseBill extends LiveBill {
   party_id: string
   day: Day
-  /** What was paid after the purchase, without set-offs. */
+  /** What was paid in money after the purchase. What the seller's own debts have paid isn't included. */
   paid_later_paisa: Paisa
   /**
-   * The highest amount that can be recorded as paid: what was paid with the bill, what is still due, and what set-offs have paid.
-   * If the shop has paid the part of a set-off in money instead, the seller owes again what the set-off had paid for him.
+   * The highest amount that can be recorded as paid: what was paid with the bill, what is still due, and what the seller's own
+   * debts have paid. If the shop has paid this last part in money instead, the seller owes those debts again.
    */
   max_paid_paisa: Paisa
 }

@@ -18,7 +18,10 @@ export const listAccountPayments = (tx: Transaction, shop: string, purchaseId: s
     where entry.shop_id = ${shop} and document_id = ${purchaseId} and reverses_id is null and account = 'cash'
     group by cash_account_id order by min(line.id)`)
 
-/** Plans a refund: the account that paid last gets its money back first, and none gets more than it paid. */
+/**
+ * Plans a refund of `amount`: the account that paid last gets its money back first, and none gets more than it paid. The planned
+ * payments are negative.
+ */
 export function planRefunds(payments: AccountPayment[], amount: Paisa): AccountPayment[] {
   const refunds: AccountPayment[] = []
   for (const { cash, paisa } of payments.toReversed()) {

@@ -26,8 +26,8 @@ import {
 type SaleReturnRequest = RequestTo<'POST /returns/sale'>
 
 /**
- * Books goods that a customer returns, at the cost and the price at which they were sold. After an edit it also gets the
- * return's old version, which is already reversed.
+ * Books goods that a customer returns, at the cost and the price at which they were sold. `replacedReturn`: the old version of an
+ * edited return. The caller has reversed it already.
  */
 export async function bookSaleReturn(
   tx: Transaction,
@@ -204,7 +204,10 @@ async function returnGoodsToStock(
   }
 }
 
-/** Checks what is paid out and what the shop keeps. The rest of the value is credited to the khata. */
+/**
+ * Checks what is paid out and what the shop keeps. The rest of the value is credited to the khata. If the request contains no
+ * amounts, `settlement` says whether the part that the customer had paid is paid out, kept or credited.
+ */
 async function checkRefund(
   tx: Transaction,
   shop: string,

@@ -190,6 +190,7 @@ const listCashChanges = (accountChanges: AccountChange[]) =>
     .filter(({ account, paisa }) => account === 'cash' && paisa)
     .map(({ name, paisa }) => ({ account: name!, change: toRupees(paisa) }))
 
+/** Lists how the khatas' balances change. All khatas together are the ledger account `people`. */
 const listKhataChanges = (accountChanges: AccountChange[]) =>
   accountChanges
     .filter(({ account }) => account === 'people')

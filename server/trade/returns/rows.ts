@@ -195,11 +195,15 @@ export interface LiveReturn {
   amount_paisa: Paisa
   refund_paisa: Paisa
   to_khata_paisa: Paisa
+  /** What would be due on the bill without this return. */
   due_without_paisa: Paisa
   user_id: string
 }
 
-/** A return that was reversed to be replaced by a new one. If both are of the same bill, its debt still contains the old one. */
+/**
+ * A return that was reversed to be replaced by a new one. If both belong to the same bill, the bill's debt still contains the old
+ * return.
+ */
 export type ReplacedReturn = LiveReturn & { reversalResult: ReversalResult; edit_reason: string }
 
 const describeMoney = ({

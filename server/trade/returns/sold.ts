@@ -58,7 +58,10 @@ const latestUnitsShown = 30
 
 const hasSeveralWords = (q: string) => /\s/.test(q)
 
-/** SQL that is true for sold units that match the search. One word may match the buyer and another the phone. */
+/**
+ * SQL that is true for sold units that match the search. One word may match the buyer and another the phone. `'nobody'`: the
+ * search ignores people's names and phone numbers.
+ */
 function matchesSoldUnitSql(shop: string, q: string): Sql {
   if (!canMatchPerson(q)) return matchesUnitSearchSql(shop, q, 'nobody')
   return sql`(device.current_party_id in (select id from buyer) or ${matchesUnitSearchSql(shop, q, hasSeveralWords(q) ? 'buyer' : 'nobody')})`
@@ -95,6 +98,7 @@ function latestBillsOfBuyersSql(shop: string, q: string): Sql {
     select id from (
       select id, at from sale
       where ${isReturnableBillSql(shop)} and party_id = any(array(${buyersSql}))
+        -- If the units fill the whole list, a bill that is older than all of them has no place on it.
         and day >= (select case when count(*) = ${maxSoldResults} then min(day) else '-infinity' end from phone)
       order by at desc limit ${maxBillsRead}
     ) latest

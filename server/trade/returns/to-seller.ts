@@ -157,7 +157,8 @@ export async function canSeePrices(tx: Transaction, asker: Asker, purchaseId: st
 
 /**
  * Checks the money of the return. Its value first reduces what the shop still owes on the bill; only the rest can be paid back.
- * `missing`: what the shop had paid for the goods and doesn't get back. What a dealer owes isn't missing: it pays the next goods.
+ * `missing`: what the shop had paid for the goods and doesn't get back. What a dealer still owes the shop isn't missing, because
+ * it pays for the next goods.
  */
 async function checkRefundAndCut(
   tx: Transaction,

@@ -39,11 +39,11 @@ export async function reverseReturn(
   // An edited return changes the debt only once, when `saveReturn` saves the new version. So what its credit has paid stays paid.
   if (liveReturn.to_khata_paisa && liveReturn.bill_id !== newBillId)
     await changeDebt(tx, asker, liveReturn.bill_id, { difference_paisa: liveReturn.to_khata_paisa })
-  const soldUnits = await listSoldUnits(tx, shop, liveReturn.id)
+  const returnedUnits = await listReturnedUnits(tx, shop, liveReturn.id)
   await handOverBoxItems(
     tx,
     shop,
-    soldUnits.flatMap(({ id, round, box }) => (box ? { ...box, id, round } : [])),
+    returnedUnits.flatMap(({ id, round, box }) => (box ? { ...box, id, round } : [])),
   )
   await tx.run(sql`
     update ${rawSql(liveReturn.kind)}_line set return_id = null
@@ -59,13 +59,13 @@ export async function listReturnBlockers(
   shop: string,
   liveReturn: LiveReturn,
 ): Promise<DeleteBlocker[]> {
-  const soldUnits = await listSoldUnits(tx, shop, liveReturn.id)
+  const returnedUnits = await listReturnedUnits(tx, shop, liveReturn.id)
   const unitBlockers = (await listMovedUnits(tx, shop, liveReturn.id)).flatMap(
     (movedUnit): DeleteBlocker[] => {
       const { unit, later_move } = movedUnit
       // If the unit's cost has changed since the return, the return can't be voided: the difference would stay in the stock value
       // without a unit.
-      const isRevalued = soldUnits.some(
+      const isRevalued = returnedUnits.some(
         ({ id, cost_paisa }) => id === unit.id && cost_paisa !== unit.cost_paisa,
       )
       if ((later_move && unit.status !== 'sold') || (!later_move && isRevalued))
@@ -77,7 +77,7 @@ export async function listReturnBlockers(
 }
 
 /** Lists the units of a customer's return, with their cost at the sale and the box items that he had got. */
-const listSoldUnits = (tx: Transaction, shop: string, id: string) =>
+const listReturnedUnits = (tx: Transaction, shop: string, id: string) =>
   tx.list<{ id: string; round: number; cost_paisa: Paisa; box: BoxItemHandover | null }>(sql`
     select line.device_id as id, line.round, back.cost_paisa, back.accessories as box
     from bill_return_line back join sale_line line on line.shop_id = back.shop_id and line.id = back.sale_line_id

@@ -248,8 +248,8 @@ type OtherLine = NewSale['misc'][number] & { item: SoldItem | undefined; price_p
 type CostedLine = OtherLine & { cost_paisa: Paisa }
 
 /**
- * Reads the lines without a unit. In an edited bill, an item keeps its old lowest price and warranty. For a late write, its
- * lowest price is the lowest one since the morning of its day, as for units.
+ * Reads the lines without a unit. In an edited bill, an item keeps its old lowest price and warranty. For a late write, the
+ * lowest price is the lowest one that was valid since the morning of the sale's day, as for units.
  */
 async function readOtherLines(
   tx: Transaction,

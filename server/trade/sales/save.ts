@@ -91,6 +91,7 @@ export async function saveSale(
   return bill
 }
 
+/** Books money that a customer pays in addition to a bill as a payment of its own, and returns its id. `null`: there is none. */
 const bookPaymentAboveBill = async (
   tx: Transaction,
   asker: Asker,

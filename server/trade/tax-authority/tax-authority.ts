@@ -130,6 +130,10 @@ const submissionsOfShopSql = (shop: string) => sql`
     and (status = 'sent' or left_at is not null or exists (select from sale_line line
       where line.shop_id = submission.shop_id and line.sale_id = submission.sale_id and ${isUnreturnedLineSql}))`
 
+/**
+ * `left_at`: when the bill was sent, if the answer is unknown. `may_be_filed`: the authority may have the bill in spite of the
+ * error.
+ */
 const selectSubmissions = (tx: Transaction, shop: string, filter: Sql) =>
   tx.list<FbrSubmission>(sql`
     select submission.id, sale_id as invoice_id, no as invoice_no, moment(submission.created_at) as created_at, status,

@@ -118,7 +118,7 @@ const Answer = z.object({
   validationResponse: Verdict.extend({ invoiceStatuses: z.array(Verdict).nullish() }),
 })
 
-/** Throws if the body can't be parsed. */
+/** Finds out from the service's answer whether it has accepted the bill. Throws if the body can't be parsed. */
 function parseOutcome(status: number, body: string): Outcome {
   if (status === 401) return { is: 'bad_token' }
   if (status >= 400 && status < 500 && status !== 408) return { is: 'refused', reason: `HTTP ${status}` }

@@ -75,7 +75,7 @@ export function CashTab() {
         <AuditReasonList
           title="audit.fin.cameIn"
           help="audit.finance.cameIn"
-          order={cash.in_keys}
+          reasonOrder={cash.in_keys}
           amounts={cash.in}
           total={cash.in_total}
           tone="ok"
@@ -83,7 +83,7 @@ export function CashTab() {
         <AuditReasonList
           title="audit.fin.wentOut"
           help="audit.finance.wentOut"
-          order={cash.out_keys}
+          reasonOrder={cash.out_keys}
           amounts={cash.out}
           total={cash.out_total}
           tone="payable"

@@ -27,16 +27,16 @@ interface Props {
   title: TextValue
   help: HelpTerm
   /** The order in which the reasons are listed. All others come last. */
-  order: CashReason[]
+  reasonOrder: CashReason[]
   amounts: Record<CashReason, number>
   total: number
   tone: 'ok' | 'payable'
 }
 
 /** Lists the money that came in or went out, by reason. */
-export function AuditReasonList({ title, help, order, amounts, total, tone }: Props) {
+export function AuditReasonList({ title, help, reasonOrder, amounts, total, tone }: Props) {
   const { pick, cls } = useUiLanguage()
-  const reasons = [...new Set([...order, ...Object.keys(amounts)])].filter((reason) => amounts[reason])
+  const reasons = [...new Set([...reasonOrder, ...Object.keys(amounts)])].filter((reason) => amounts[reason])
   return (
     <Card
       title={title}

@@ -87,7 +87,7 @@ function PeriodCard() {
     setAsOfOpen(!showsAsOfField)
     if (period.asOf) changePeriod({ asOf: null })
   }
-  // Staff can't choose a period, because the server always sends them the figures of today.
+  // Salesmen and technicians can't choose a period, because the server always sends them the figures of today.
   if (!mayManage)
     return (
       <div className="card px-4 py-2.5">

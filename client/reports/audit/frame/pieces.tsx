@@ -95,7 +95,7 @@ interface TileProps extends FigureProps {
   valueClass?: string
 }
 
-/** A smaller figure with an icon, for a grid of `Figures`. */
+/** A smaller figure with an icon, for a grid of `Figures`. `unit` says what is counted, such as "phones". */
 export function AuditFigureTile({
   value,
   unit,

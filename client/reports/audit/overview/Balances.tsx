@@ -94,6 +94,7 @@ interface Props extends Omit<ComponentProps<typeof AuditFigureTile>, 'value' | '
   unit?: TextValue
 }
 
+/** Shows a balance at different times. `unit` says what is counted, such as "phones". Without `unit`, the balance is money. */
 function AuditBalanceCard({ balances, unit, children, ...tile }: Props) {
   const { pick } = useUiLanguage()
   const { asOf } = useAuditPeriodState().period

@@ -39,8 +39,8 @@ const groupOptions = [
   { value: 'category', text: 'audit.prod.byType' },
 ] as const
 
-const productClassTones = { top: 'ok', average: 'muted', low: 'bad' } as const
-const productClasses = Object.keys(productClassTones) as ProductClass[]
+const performanceTones = { top: 'ok', average: 'muted', low: 'bad' } as const
+const performanceClasses = Object.keys(performanceTones) as ProductClass[]
 
 /** Shows what was sold in the period, and what wasn't. */
 export function AuditProductsPage() {
@@ -65,7 +65,7 @@ export function AuditProductsPage() {
   )
 }
 
-function Totals({ total_units, total_revenue, total_profit, classes: counts }: AuditProducts) {
+function Totals({ total_units, total_revenue, total_profit, classes: countsByClass }: AuditProducts) {
   const { ur, pick } = useUiLanguage()
   return (
     <Figures columns={total_profit === null ? 3 : 4}>
@@ -94,10 +94,12 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
         help="audit.products.classes"
         // Numbers run from left to right in Urdu too, but their labels don't. Reverse them, so that each number is above its
         // label.
-        value={(ur ? [...productClasses].reverse() : productClasses)
-          .map((productClass) => counts[productClass])
+        value={(ur ? [...performanceClasses].reverse() : performanceClasses)
+          .map((performanceClass) => countsByClass[performanceClass])
           .join(' · ')}
-        note={productClasses.map((productClass) => pick(`audit.prod.${productClass}`)).join(' · ')}
+        note={performanceClasses
+          .map((performanceClass) => pick(`audit.prod.${performanceClass}`))
+          .join(' · ')}
       />
     </Figures>
   )
@@ -136,16 +138,16 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
 function Products({ rows, thresholds, group }: AuditProducts & { group: ProductGroup }) {
   const { pick, cls } = useUiLanguage()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
-  const [chosenClass, chooseClass] = useChoiceFromUrl('class', ['all', ...productClasses])
+  const [chosenClass, chooseClass] = useChoiceFromUrl('class', ['all', ...performanceClasses])
   return (
     <>
       <ChoiceChips
         options={[
           { value: 'all', text: 'common.all', help: 'audit.products.classFilter' },
-          ...productClasses.map((productClass) => ({
-            value: productClass,
-            text: `audit.prod.${productClass}` as const,
-            help: `audit.products.${productClass}` as const,
+          ...performanceClasses.map((performanceClass) => ({
+            value: performanceClass,
+            text: `audit.prod.${performanceClass}` as const,
+            help: `audit.products.${performanceClass}` as const,
           })),
         ]}
         value={chosenClass}
@@ -197,7 +199,7 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
       title={
         <>
           <bdi>{group === 'category' ? pick(buildTextKey('devcat.', row.key)) : row.label}</bdi>{' '}
-          <Badge text={`audit.prod.${performance}`} tone={productClassTones[performance]} />
+          <Badge text={`audit.prod.${performance}`} tone={performanceTones[performance]} />
         </>
       }
       sub={

@@ -159,6 +159,7 @@ function EventRow({ row }: { row: SecurityEvent }) {
         <>
           <Badge text={securityKindLabel(kind)} tone={securityKinds[kind]?.tone ?? 'muted'} />
           <DotSeparatedLines>
+            {/* The badge only says "Admin action", so add what was done. */}
             {kind === 'security' && log_entry && pick(activityLabel('action', log_entry.action))}
             {kind !== 'pin_wrong' && log_entry && pick(entityLabel(log_entry))}
             {pick(translateSecurityLabel(row))}

@@ -37,6 +37,7 @@ interface Props {
   onBandTap: (tapped: StockAgeBand) => void
 }
 
+/** Lists the units in stock by age. If the user has chosen a band, such as 31 to 60 days, only its units are listed. */
 export function AgeingTab({ band, onBandTap }: Props) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = useShopQuery('/api/v1/shop-audit/inventory/ageing')
@@ -135,6 +136,7 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
                 <NumberWithNoun label="audit.days" value={days} />
                 {cost !== null && <LabelledNumber label="audit.atCost" value={cost} />}
                 {margin_pct !== null && <Num>{`${margin_pct}%`}</Num>}
+                {/* How often customers have returned the unit. */}
                 {times > 0 && <Num>{`×${times}`}</Num>}
                 {supplier}
               </DotSeparatedLines>

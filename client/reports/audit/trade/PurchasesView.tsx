@@ -21,7 +21,7 @@ import {
   useAddAuditDaysToPath,
   useAuditPeriodState,
 } from '../frame/index.ts'
-import { BillRow, PaidAndCredit } from './bills.tsx'
+import { BillRow, PaidAndUdhaar } from './bills.tsx'
 import { SearchAndUsers, StatusCards, useTradeFilters } from './filters.tsx'
 import { TradeList } from './TradeList.tsx'
 
@@ -80,10 +80,10 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
             }
           />
         </AuditMainFigure>
-        <PaidAndCredit
+        <PaidAndUdhaar
           totals={totals}
           paidTile={{ label: 'audit.trade.paidNow', help: 'audit.trade.paidNow', tone: 'buy' }}
-          creditTile={{
+          udhaarTile={{
             help: 'audit.trade.purchaseCredit',
             tone: 'payable',
             icon: <Send />,

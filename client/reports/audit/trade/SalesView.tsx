@@ -20,7 +20,7 @@ import {
   useAddAuditDaysToPath,
   useAuditPeriodState,
 } from '../frame/index.ts'
-import { BillRow, PaidAndCredit } from './bills.tsx'
+import { BillRow, PaidAndUdhaar } from './bills.tsx'
 import { SearchAndUsers, StatusCards, useTradeFilters } from './filters.tsx'
 import { TradeList } from './TradeList.tsx'
 
@@ -81,10 +81,10 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
             )}
           </DotSeparated>
         </AuditMainFigure>
-        <PaidAndCredit
+        <PaidAndUdhaar
           totals={totals}
           paidTile={{ label: 'audit.trade.atCounter', help: 'audit.trade.atCounter', tone: 'ok' }}
-          creditTile={{
+          udhaarTile={{
             help: 'audit.trade.onCredit',
             tone: 'receivable',
             icon: <HandCoins />,

@@ -11,6 +11,10 @@ interface Props<Row> {
   children: (row: Row) => ReactNode
 }
 
+/**
+ * A section of the sales or purchases report. If the server has sent only the newest rows, `total` is the number of all rows, and
+ * the list shows every row that was sent.
+ */
 export const TradeList = <Row,>({ name, rows, total, testid, children }: Props<Row>) => (
   <Section
     addsTitleToButtonNames

@@ -11,16 +11,16 @@ import { StatusLabel } from './filters.tsx'
 
 type TileProps = Omit<ComponentProps<typeof AuditFigureTile>, 'value' | 'children'>
 
-interface PaidAndCreditProps {
+interface PaidAndUdhaarProps {
   totals: Record<'at_counter' | 'cash_bills' | 'on_credit' | 'credit_bills', number>
   paidTile: TileProps
-  creditTile: Omit<TileProps, 'label'>
+  udhaarTile: Omit<TileProps, 'label'>
   /** How much of the udhaar is still unpaid. */
   unpaid: ReactNode
 }
 
 /** Shows how much was paid immediately, and how much was left on udhaar. */
-export function PaidAndCredit({ totals, paidTile, creditTile, unpaid }: PaidAndCreditProps) {
+export function PaidAndUdhaar({ totals, paidTile, udhaarTile, unpaid }: PaidAndUdhaarProps) {
   return (
     <div data-testid="trade-counter">
       <Figures columns={2}>
@@ -28,7 +28,7 @@ export function PaidAndCredit({ totals, paidTile, creditTile, unpaid }: PaidAndC
           <NumberWithNoun value={totals.cash_bills} label="audit.bills" />
         </AuditFigureTile>
         <AuditFigureTile
-          {...creditTile}
+          {...udhaarTile}
           label="audit.trade.onCredit"
           value={formatReportMoney(totals.on_credit)}
         >

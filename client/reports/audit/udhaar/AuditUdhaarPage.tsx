@@ -146,6 +146,7 @@ function Balance({
   )
 }
 
+/** Shows how much of the debts is len-den. */
 function LendingPart({ receivable, payable }: AuditUdhaar['lending']) {
   const { pick, cls } = useUiLanguage()
   const { search } = useLocation()
@@ -180,6 +181,7 @@ const specialBandLabels: Record<string, TextKey> = {
   not_due: 'audit.udhaar.notDue',
 }
 
+/** Shows the debts by their age, or by how long they are overdue. A band is a range of days, such as 31 to 60. */
 function BandCharts({
   receivable,
   payable,

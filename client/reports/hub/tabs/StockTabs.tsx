@@ -8,7 +8,7 @@ import { Num, RowFigure } from '../../books/figures.tsx'
 
 const ageTones: Partial<Record<AgeBucket['bucket'], Tone>> = { '31-60': 'khata', '60+': 'expense' }
 
-export function OldStockTab() {
+export function StockAgeTab() {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = useShopQuery('/api/v1/reports/stock-ageing')
   if (!data) return <LoadState error={error} retry={refetch} />
@@ -55,8 +55,8 @@ export function StockTypesTab() {
 
 function TypeCard({ type }: { type: StockByType['types'][number] }) {
   const { ur, pick } = useUiLanguage()
-  // The units whose locks weren't checked, and those that are locked, shown as "3 / 1". In Urdu, the order is reversed to match
-  // the label.
+  // The number of units whose locks (such as iCloud) weren't checked, and the number of locked units, shown as "3 / 1". In Urdu,
+  // the order is reversed to match the label.
   const lockCounts = [type.lock_unchecked, type.lock_failed]
   return (
     <Card

@@ -197,7 +197,7 @@ function listDetailLines(
 
 type ChangedValue = string | number | null | undefined
 
-/** Written from left to right in Urdu too, so that the arrow points to the new value. */
+/** Shows a change as "old → new". The text runs from left to right in Urdu, too, so that the arrow points to the new value. */
 function OldAndNewValue({ from, to }: { from: ChangedValue; to: ChangedValue }) {
   const renderValue = (value: ChangedValue) => (
     <bdi>{typeof value === 'number' ? formatNumber(value) : (value ?? '—')}</bdi>

@@ -7,7 +7,7 @@ import { RefundAmounts } from '../pieces.tsx'
 
 export interface DoneReturn {
   savedReturn: SavedReturn
-  /** The return that this one replaces. Its money was paid out already. */
+  /** After a correction: the return as it was before. Its money was already paid out. */
   correctedReturn?: ReturnRecord | undefined
   partyId: string | undefined
   /** The first returned unit. */

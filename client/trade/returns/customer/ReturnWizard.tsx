@@ -112,6 +112,10 @@ interface BillSearch {
   id: string
 }
 
+/**
+ * Finds the bill of a return, and returns the fields with which the form opens. `undefined`: no bill was found, or the saved return
+ * can't be corrected.
+ */
 async function findBill({ idKind, id }: BillSearch): Promise<Partial<ReturnDraft> | undefined> {
   if (idKind === 'invoice') return fieldsForBill(id)
   if (idKind === 'replace') {

@@ -72,8 +72,15 @@ export const returnDraftFromSaved = (savedReturn: ReturnRecord): Partial<ReturnD
  * the bill is cancelled first, and only the rest is paid out, credited or kept.
  */
 function typedAmountsFromSaved(savedReturn: ReturnRecord): Partial<ReturnDraft> {
-  const { amount = 0, refund = 0, kept = 0, to_khata = 0, due_without = 0, refund_account_id } = savedReturn
-  const cancelledDebt = Math.min(amount, due_without)
+  const {
+    amount = 0,
+    refund = 0,
+    kept = 0,
+    to_khata = 0,
+    due_without: dueWithoutReturn = 0,
+    refund_account_id,
+  } = savedReturn
+  const cancelledDebt = Math.min(amount, dueWithoutReturn)
   const isCreditedToKhata = to_khata > cancelledDebt
   return {
     credit: to_khata === cancelledDebt ? null : String(toRupees(toPaisa(amount) - toPaisa(kept))),
@@ -95,6 +102,7 @@ export function calculateReturn(draft: ReturnDraft, sale: Sale, defaultAccountId
   const refundSource = (draft.source === 'khata' && !hasKhata ? undefined : draft.source) ?? defaultAccountId
   const money = calculateCustomerReturnMoney({
     linePrices: lines.map((line) => line.net_total),
+    // `due_without`: what would still be owed on the bill without the return that is being corrected.
     due: correctedReturn?.due_without ?? sale.balance_due,
     credit: hasKhata ? draft.credit : null,
     refund: refundSource === 'khata' ? '0' : draft.refund,

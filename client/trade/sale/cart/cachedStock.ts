@@ -40,6 +40,7 @@ export const searchCachedUnits = (units: Device[], text: string, category: strin
     text,
     (unit) => ({
       words: unit.words,
+      // Each code must end with a space: three typed digits only match the end of a code.
       codes: `${[unit.serial, ...searchableNumbersOf(unit)].join(' ')} `.toLowerCase(),
       people: `${unit.source_party_name ?? ''} ${unit.reserved_party_name ?? ''}`,
     }),

@@ -125,10 +125,11 @@ const newItemLine = (item: PickedItem, description: string): CartItemLine => ({
   description,
   qty: '1',
   accessory_id: item.id,
+  // The price wasn't typed, so it changes with the customer.
   auto: true,
 })
 
-/** Adds a piece to the item's line, up to its stock, or else the new line. */
+/** Adds a piece to the item's line, if the stock allows it. If the bill has no line for the item yet, adds the new line. */
 function addPiece(lines: CartItemLine[], newLine: CartItemLine, allowsNegativeStock: boolean) {
   const existingLine = lines.find((line) => line.accessory_id === newLine.accessory_id)
   if (!existingLine) return [...lines, newLine]
@@ -166,8 +167,8 @@ function useRefreshCustomerPrices({ misc, party }: SaleDraft, changeDraft: Chang
   return itemIds.length > 0
 }
 
-const toPriceFields = ({ price, qty: stock, ...terms }: ItemSalePrice) => ({
-  ...terms,
+const toPriceFields = ({ price, qty: stock, ...otherFields }: ItemSalePrice) => ({
+  ...otherFields,
   unit_price: toAmountFieldText(price),
   stock,
 })

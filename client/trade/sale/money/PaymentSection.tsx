@@ -147,7 +147,7 @@ function CustomerChoice({ draft, changeDraft }: SaleDraftProps) {
       className={`space-y-3 rounded-card border-2 p-3 ${isCustomerMissing ? 'border-gold' : 'border-line'}`}
     >
       {isCustomerMissing && <Text text="sale.pickOrWalkIn" tone="gold" bold />}
-      {/* Above the list of people, so that this checkbox doesn't move when the list opens. */}
+      {/* Show this checkbox above the list of customers, so that it doesn't move when the list opens. */}
       {!draft.party && (
         <OnOffField
           asCheckbox

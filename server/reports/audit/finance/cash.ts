@@ -6,7 +6,7 @@ import { column, figure, figures, notes, section, table } from '../../../core/do
 import { bilingualName } from '../../../core/documents/paper.ts'
 import type { Asker } from '../../../core/http/requests.ts'
 import { listMoneyAccountsOn, moneyReasons, readMoneyFlows } from '../../figures/money.ts'
-import { type AuditPeriod, type BalanceDay, balanceDays, dayInPeriodSql } from '../../figures/periods.ts'
+import { type AuditPeriod, type BalanceDayName, balanceDays, dayInPeriodSql } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
 import { type AuditSection, inEnglish, withTotal } from '../section.ts'
 import { internationalTable } from './international.ts'
@@ -30,7 +30,7 @@ const explanations = [
 export async function readAuditCash(tx: Transaction, asker: Asker, period: AuditPeriod): Promise<AuditCash> {
   const moneyFlows = await readMoneyFlows(tx, asker.shop, period)
   const allAccounts = await listMoneyAccountsOn(tx, asker.shop, balanceDays(period, asker.day))
-  const sumBalances = (day: BalanceDay, accounts = allAccounts) =>
+  const sumBalances = (day: BalanceDayName, accounts = allAccounts) =>
     toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
   const visibleAccounts = allAccounts
     .map((account) => ({ ...account, flows: moneyFlows.forAccount(account.cash_account_id) }))

@@ -10,7 +10,10 @@ import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, chooseGranularity, dayInPeriodSql } from '../../figures/periods.ts'
 import { type AuditSection, inEnglish, withTotal } from '../section.ts'
 
-/** Explains the figures. Salesmen and technicians see only expenses that have an entry. */
+/**
+ * The notes below the list of expenses. Salesmen and technicians don't get the second note, because their list leaves out lost
+ * stock and typed lines.
+ */
 const listExplanations = (asker: Asker) => [
   {
     en: 'What the owner took out and sales tax paid to the government are listed, but are no expenses and no part of the total.',

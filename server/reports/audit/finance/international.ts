@@ -35,7 +35,7 @@ export async function readAuditInternational(
       union all
       select 'payment', id, no, party_id, direction, amount_paisa, day, created_at, details from payment
       where shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null and method = 'remittance'
-        -- An edit can book the advance in another period than that of its sale.
+        -- Leave out advances: each is already counted with its sale, even if an edit has put the two into different periods.
         and id not in (select id from advance)
     )
     select document_type, id as document_id, no as document_no, direction, day as date, rupees(paisa) as pkr_amount,
@@ -54,10 +54,10 @@ export async function readAuditInternational(
       const sum = (amountOf: (row: Remittance) => number) => sumRupees(remittances.map(amountOf))
       return {
         currency,
-        foreign_amount: sum((row) => signOf(row) * row.foreign_amount),
-        pkr_amount: sum((row) => signOf(row) * row.pkr_amount),
+        foreign_amount: sum((row) => directionSign(row) * row.foreign_amount),
+        pkr_amount: sum((row) => directionSign(row) * row.pkr_amount),
         fees: sum((row) => row.fee ?? 0),
-        net: sum((row) => signOf(row) * row.pkr_amount - (row.fee ?? 0)),
+        net: sum((row) => directionSign(row) * row.pkr_amount - (row.fee ?? 0)),
         count: remittances.length,
       }
     }),
@@ -70,7 +70,7 @@ export async function readAuditInternational(
   }
 }
 
-const signOf = ({ direction }: Remittance) => (direction === 'in' ? 1 : -1)
+const directionSign = ({ direction }: Remittance) => (direction === 'in' ? 1 : -1)
 
 export async function internationalTable(tx: Transaction, asker: Asker, period: Period, maxRows: number) {
   const { rows } = await readAuditInternational(tx, asker, period)
@@ -88,7 +88,7 @@ export async function internationalTable(tx: Transaction, asker: Asker, period: 
           'بھیجی گئی رقم',
           (row) => `${row.currency} ${row.foreign_amount} @ ${row.rate}`,
         ),
-        column('rupees', 'Amount', 'رقم', (row) => signOf(row) * row.pkr_amount, withTotal),
+        column('rupees', 'Amount', 'رقم', (row) => directionSign(row) * row.pkr_amount, withTotal),
         column('rupees', 'Service fee', 'سروس فیس', (row) => row.fee, withTotal),
       ],
       { title: listTitle('From abroad (remittances)', 'بیرونِ ملک سے آئی رقم', maxRows, rows.length) },

@@ -103,7 +103,7 @@ test('nobody is late because of len-den that he has promised for later', async (
   await travelTo('2025-03-01')
   await lend(1_000, '2025-03-02')
   await lend(5_000, '2025-03-20')
-  // The shop owes him 1,000 for his phone, so of 6,000 he owes only those that he has promised for later.
+  // The shop owes Ali 1,000 for a phone. This covers the 1,000 that are due first, so only the 5,000 for 20 March remain.
   await buy(owner, { party_id, devices: [await phoneLine(1_000)] })
   await travelTo('2025-03-05')
   expect((await owner.get('/reports/dashboard')).body.lending_late).toBe(0)

@@ -9,7 +9,7 @@ export const openLendingPaisaSql = sql`sum(case direction when 'out' then open_p
 
 /** Sums the len-den that was open at the end of a day, with entries that were deleted later. */
 export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day): Promise<OpenLending> {
-  const people = await tx.list<{ paisa: Paisa }>(sql`
+  const openAmounts = await tx.list<{ paisa: Paisa }>(sql`
     select ${openLendingPaisaSql} as paisa from (
       select party_id, direction, amount_paisa - coalesce((
         select sum(repaid.amount_paisa) from (
@@ -25,7 +25,7 @@ export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day):
         where reversal.shop_id = payment.shop_id and reversal.document_id = payment.id and reverses_id is not null and reversal.day > ${day}
       ))
     ) entry group by party_id`)
-  return sumOwedAndOwing(people.map(({ paisa }) => paisa))
+  return sumOwedAndOwing(openAmounts.map(({ paisa }) => paisa))
 }
 
 /** Whether a voided row of `payment` was replaced by an edited one. */

@@ -41,21 +41,21 @@ export async function readProducts(
 ): Promise<Products> {
   const { top_share, low_units } = (await readShopSettings(tx, shop)).audit_prefs
   const soldGoods = await listSoldGoods(tx, shop, period, groupBy)
-  const allUnits = sumOf(soldGoods, (row) => row.units)
-  const classify = (units: number): ProductClass =>
-    units <= low_units ? 'low' : units * 100 >= top_share * allUnits ? 'top' : 'average'
+  const totalSoldCount = sumOf(soldGoods, (row) => row.units)
+  const classify = (soldCount: number): ProductClass =>
+    soldCount <= low_units ? 'low' : soldCount * 100 >= top_share * totalSoldCount ? 'top' : 'average'
   const rows = soldGoods.map((row) => ({
     ...inRupees(row),
     model_id: groupBy === 'model' && row.kind === 'device' ? row.key : null,
     performance: classify(row.units),
-    share: sharePct(row.units, allUnits) ?? 0,
+    share: sharePct(row.units, totalSoldCount) ?? 0,
     margin_pct: marginPct(row.profit_paisa, row.revenue_paisa - row.profit_paisa),
     avg_price: toRupees(row.units && Math.round(row.revenue_paisa / row.units)),
   }))
   const countClass = (productClass: ProductClass) =>
     rows.filter(({ performance }) => performance === productClass).length
   return {
-    total_units: allUnits,
+    total_units: totalSoldCount,
     total_revenue: toRupees(sumOf(soldGoods, (row) => row.revenue_paisa)),
     total_profit: toRupees(sumOf(soldGoods, (row) => row.profit_paisa)),
     classes: { top: countClass('top'), average: countClass('average'), low: countClass('low') },

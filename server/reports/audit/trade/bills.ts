@@ -221,6 +221,7 @@ export const listNewestBills = (
     select ${bill}.id, no, ${bill}.day as date, ${payStatusSql(kind)} as pay_status, rupees(${duePaisaSql}) as due, rupees(total_paisa) as amount,
       (select name from party where shop_id = ${shop} and id = ${bill}.party_id) as party_name,
       (select name from app_user where id = user_id) as user_name,
+      -- Only purchases have this number. For a sale, it is null.
       ${rawSql(kind === 'purchase' ? '' : 'null as')} supplier_invoice_no
     from ${bill} ${withDebt(kind)} where ${matchingBillsSql(kind, shop, period, filters)}
     order by ${bill}.day desc, ${bill}.created_at desc, ${bill}.id desc limit 200`,
