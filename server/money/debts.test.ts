@@ -320,16 +320,22 @@ test.each([20_000, 200])(
   },
 )
 
-test('a payment of which a part was for a phone that is promised for later pays no more of it when its note is corrected', async () => {
-  const ali = await meet()
-  await addDocument(shop, 'invoice', ali.id, 2_000)
-  const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
-  const chosen = [{ document_type: 'invoice', document_id: phone.id, amount: 1_000 }]
-  const paid = await ali.pay('in', 1_500, { allocations: chosen })
-  expect(await asked(ali)).toBe(1_500)
-  await edit(paid.id, 1_500)
-  expect([await asked(ali), await phone.open()]).toEqual([1_500, 39_000])
-})
+test.each([
+  { corrected: 'note', amount: 1_500, open: 39_000 },
+  { corrected: 'amount', amount: 1_600, open: 38_900 },
+])(
+  'a part of a payment that was for no phone pays none when the $corrected is corrected, beside one that is promised for later',
+  async ({ amount, open }) => {
+    const ali = await meet()
+    await addDocument(shop, 'invoice', ali.id, 2_000)
+    const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
+    const chosen = [{ document_type: 'invoice', document_id: phone.id, amount: 1_000 }]
+    const paid = await ali.pay('in', 1_500, { allocations: chosen })
+    expect(await asked(ali)).toBe(1_500)
+    await edit(paid.id, amount)
+    expect([await asked(ali), await phone.open()]).toEqual([1_500, open])
+  },
+)
 
 test('money for a chosen repair pays that one, and not an older one', async () => {
   const ali = await meet()

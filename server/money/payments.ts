@@ -287,7 +287,7 @@ export async function correctPayment(
   await settleAfterKhataChange(tx, asker, party.id)
   if (amount > payment.amount_paisa) {
     const chosenDebts = payment.has_chosen_bills
-      ? await listChosenDebts(tx, asker.shop, correctedPayment.id)
+      ? await listChosenDebts(tx, asker.shop, correctedPayment.id, amount - payment.amount_paisa)
       : undefined
     await payWithPayment(tx, asker, party.id, correctedPayment.id, chosenDebts)
   }
@@ -340,10 +340,10 @@ const describeVoidedPayment = (party: Khata, { id, no, amount_paisa }: StoredPay
     link: { type: 'payment', id },
   }) as const
 
-/** Lists the bills that the user had chosen for a payment. Each bill may get as much as the whole payment. */
-const listChosenDebts = (tx: Transaction, shop: string, paymentId: string) =>
+/** Lists the bills that the user had chosen for a payment. Each bill may get as much as was added to the payment. */
+const listChosenDebts = (tx: Transaction, shop: string, paymentId: string, addedAmount: Paisa) =>
   tx.list<ChosenDebt>(sql`
-    select document_id, device_id, max(payment_paisa) as amount_paisa from ${laterPayments} part
+    select document_id, device_id, ${addedAmount}::bigint as amount_paisa from ${laterPayments} part
     where shop_id = ${shop} and payment_id = ${paymentId} and made_by = payment_id group by document_id, device_id order by min(amount_paisa)`)
 
 /** Answers whether a payment can be deleted. The answer is always yes, but screens ask this before they delete any document. */
