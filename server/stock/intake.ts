@@ -229,7 +229,7 @@ async function prepareUnits(
     // Find the unit's earlier record in this shop: first by its numbers, then by its barcode, because its IMEI may have been
     // corrected. A typed barcode can also belong to another phone. So a record with the same barcode counts only if its phone has
     // left the stock, no line has the numbers of that phone, and one of these is true: the purchase of that phone was deleted or
-    // edited, the phone comes back from a branch, or this line has no number.
+    // edited, the phone comes back from a branch with a corrected IMEI, or this line has no number.
     const existingUnit =
       unitsByNumber[index] ??
       existingUnits.find(
@@ -238,7 +238,7 @@ async function prepareUnits(
           !isFoundByNumber(unit.id) &&
           !keepsNumber &&
           (unit.status === 'removed' ||
-            (isFromBranch && unit.status === 'transferred') ||
+            (isFromBranch && unit.status === 'transferred' && !ownNumbers.includes(unit.barcode)) ||
             !ownNumbers.length),
       )?.unit
     // An edit can correct the IMEI to that of another phone. The line's barcode then still names the unit of the old version.
@@ -269,7 +269,8 @@ async function prepareUnits(
     const isBarcodeTaken = existingUnits.some(
       ({ unit, numbers }) => unit.id !== existingUnit?.id && numbers.includes(device.barcode ?? ''),
     )
-    if (!existingUnit && isBarcodeTaken) throw new Refusal('barcode_taken', { code: device.barcode ?? '' })
+    if (!existingUnit && !isFromBranch && isBarcodeTaken)
+      throw new Refusal('barcode_taken', { code: device.barcode ?? '' })
 
     for (const identifier of [...ownNumbers, ...(existingUnit ? [existingUnit.id] : [])]) {
       if (seenIdentifiers.has(identifier)) throw new Refusal('unit_twice', refusalValues)
@@ -310,16 +311,16 @@ async function assignBarcodes(
   const barcodes: (string | null)[] = []
   for (const { existingUnit, device } of preparedUnits) {
     if (!existingUnit && device.barcode && !isFromBranch) await reserveTypedBarcode(tx, asker, device.barcode)
-    const barcode = existingUnit?.barcode ?? device.barcode
+    const barcode = device.barcode ?? (settings.value_mode === 'imei' ? device.imei1 : null)
     // Another unit may have this IMEI as its barcode, because it was first entered with the wrong IMEI. Then this unit gets a new
     // barcode instead.
-    const usesImeiAsBarcode =
-      !barcode &&
-      settings.value_mode === 'imei' &&
-      !(await tx.find(
-        sql`select 1 as taken from device where shop_id = ${asker.shop} and barcode = ${device.imei1}`,
+    const isTaken =
+      !existingUnit &&
+      barcode &&
+      (await tx.find(
+        sql`select 1 as taken from device where shop_id = ${asker.shop} and barcode = ${barcode}`,
       ))
-    barcodes.push(usesImeiAsBarcode ? device.imei1 : barcode)
+    barcodes.push(existingUnit?.barcode ?? (isTaken ? null : barcode))
   }
   const newBarcodes = await allocateBarcodes(
     tx,

@@ -629,3 +629,33 @@ test.each(['phone', 'cable'])('once the branch has sold a %s of it, a transfer s
   )
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
+
+test.each(['in stock', 'in a third branch'])(
+  'a phone whose IMEI is the barcode of another phone can be sent to its shop, while that one is %s',
+  async (place) => {
+    const home = await startShop()
+    const [branch, thirdBranch] = [await home.openBranch(), await home.openBranch()]
+    const choices = { type: 'code128', prefix: 'VQ', value_mode: 'imei', start_number: 1 }
+    for (const { owner } of [home, branch]) await expectOk(owner.patch('/barcodes/settings', choices))
+    // The phones were in each other's box.
+    const [imei1, rightImei] = [newImei(), newImei()]
+    const first = await enterPhone(home.owner, { imei1 })
+    await expectOk(
+      home.owner.post(`/devices/${first.id}/correct-imei`, { imei1: rightImei, reason: 'Wrong box' }),
+    )
+    const second = await enterPhone(branch.owner, { imei1, cost_price: 30_000 })
+    if (place !== 'in stock') await sendTo(home.owner, thirdBranch.id, first.id)
+
+    const secondAtHome = await unitThere(home.owner, await sendTo(branch.owner, home.id, second.id))
+    expect((await home.owner.get(`/devices/${first.id}`)).body).toMatchObject({
+      imei1: rightImei,
+      barcode: imei1,
+    })
+    expect((await home.owner.get(`/devices/${secondAtHome}`)).body).toMatchObject({
+      imei1,
+      cost_price: 30_000,
+    })
+    if (place === 'in stock') await sendTo(home.owner, branch.id, first.id)
+    for (const { id } of [home, branch, thirdBranch]) await checkBooks(id)
+  },
+)
