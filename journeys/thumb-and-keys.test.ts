@@ -1,9 +1,9 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../contract/days.ts'
 import { amountSpellings } from '../contract/typed/spellings.ts'
-import { createOwnerClient, openPage, signUp, startingWith, startServer } from './harness.ts'
-import { createShop } from './page-actions.ts'
+import { createOwnerClient, openPage, owner, signIn, signUp, startingWith, startServer } from './harness.ts'
+import { createPageActions, createShop } from './page-actions.ts'
 
 test('on a phone "back" leads from a new person to the list, and the middle of a row opens it', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
@@ -74,6 +74,43 @@ test('on a phone, two quick taps on "Save" lead to the missing customer, but cho
   expect(await page.getByText(/^Customer 1\d$/).count()).toBeGreaterThan(1)
   await page.getByText('Customer 12').click()
   await tap('counter.change')
+})
+
+test('on a small phone, a sale that needs the owner’s PIN shows the field for it and the button', async () => {
+  const desk = await openPage(await startServer())
+  const { api } = await createShop(desk)
+  const [{ id: brand_id }] = await api('/catalogue/brands?category=phone')
+  const [{ id: model_id }] = await api(`/catalogue/models?brand_id=${brand_id}&category=phone`)
+  const phone = { brand_id, model_id, condition: 'used', pta_status: 'pta_approved', cost_price: 9000 }
+  const unit = { ...phone, imei1: '358800000000010', asking_price: 12_000 }
+  const { id } = await api('/devices/opening-stock', unit)
+  const ask = await createOwnerClient(desk.server)
+  const salesman = { phone: '03011112222', password: 'counter 12' }
+  await ask('POST', '/staff', { name: 'Hamza', role: 'salesman', ...salesman })
+  await ask('PUT', '/me/pin', { pin: '4821', password: owner.password })
+  await ask('PATCH', '/shops/current', { sale_rules: { below_asking: 'pin' } })
+
+  const visit = await openPage(desk.server, { language: 'en', width: 360 })
+  const { page, server, say } = visit
+  const { tap, write } = createPageActions(visit)
+  await signIn(visit, salesman)
+  await page.setViewportSize({ width: 360, height: 560 })
+  await page.goto(`${server.baseUrl}/sale/new?device=${id}`)
+  await write('counter.soldFor', '11000')
+  await page.getByRole('checkbox', { name: say('sale.walkInTick') }).check()
+  await tap('sale.complete')
+  await tap('confirm.go')
+  const button = page.getByRole('button', { name: say('confirm.withPin') })
+  await button.waitFor()
+  const findBottom = async (element: Locator) => {
+    const { y, height } = (await element.boundingBox())!
+    return y + height
+  }
+  const buttonBottom = await findBottom(button)
+  expect(buttonBottom).toBeLessThanOrEqual(560)
+  expect(await findBottom(page.getByLabel(say('confirm.ownerPin'), { exact: true }))).toBeLessThan(
+    buttonBottom,
+  )
 })
 
 test('on a small phone, an edit that somebody else has overtaken says so in sight, and opens the new bill', async () => {

@@ -124,24 +124,24 @@ export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, on
         ) : (
           hasUnusualPrice && <Text text="confirm.flagsNote" size="sm" tone="muted" />
         )}
+        {/* The field isn't a part of the bar, because the bar would be too tall to stay visible on a small phone. */}
+        {showsPinField && !needsManager && (
+          <OwnerPinField
+            help="sale.ownerPin"
+            wasPinRefused={errorCode(error) === 'pin_wrong'}
+            value={pin}
+            onChange={setPin}
+          />
+        )}
         <BottomBar>
           <div className="flex-1 space-y-3">
             {needsManager ? (
               onHold && <Button type="button" full text="hold.button" loading={isBusy} onClick={onHold} />
             ) : (
               <>
-                {showsPinField ? (
-                  <OwnerPinField
-                    help="sale.ownerPin"
-                    wasPinRefused={errorCode(error) === 'pin_wrong'}
-                    value={pin}
-                    onChange={setPin}
-                  />
-                ) : (
-                  // Without internet, the server checks the price only after the customer has left with the goods.
-                  neededApproval === 'pin' && (
-                    <Text text="confirm.pinLater" size="sm" tone="receivable" bold />
-                  )
+                {/* Without internet, the server checks the price only after the customer has left with the goods. */}
+                {!showsPinField && neededApproval === 'pin' && (
+                  <Text text="confirm.pinLater" size="sm" tone="receivable" bold />
                 )}
                 {!isPinError(error) && <ErrorNote error={error} />}
                 <Button
