@@ -1,5 +1,5 @@
 import { Pencil } from 'lucide-react'
-import type { OutboxItem } from '../../foundation/connection/outbox.ts'
+import { type OutboxItem, useOutbox } from '../../foundation/connection/outbox.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
 import { Alert, Notice, Text, TextField } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
@@ -29,6 +29,10 @@ interface Props {
 export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Props) {
   const { replaces: editedSale, reason } = draft
   const { isQueued, isHeld, unavailableCount, areAllSold } = noticeState
+  // The message about a queued sale is wrong as soon as the server has saved or refused the sale.
+  const isSaleWaiting = useOutbox(({ queue }) =>
+    queue.some(({ kind, error }) => kind === 'sale' && error === null),
+  )
   return (
     <>
       {editedSale && (
@@ -48,7 +52,7 @@ export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Pr
         </>
       )}
       {/* Hide this message as soon as the next bill has goods. Otherwise the next bill would seem to be saved. */}
-      {isQueued && !hasLines(draft) && <Alert kind="success" text="sale.billComesLater" />}
+      {isQueued && isSaleWaiting && !hasLines(draft) && <Alert kind="success" text="sale.billComesLater" />}
       {refusedSale && (
         <Notice icon={<Pencil size={20} />} title={{ en: refusedSale.label }}>
           <Text text="offline.corrected" size="sm" />

@@ -1221,6 +1221,11 @@ test('on a line that begins to hang, a sale waits on the device after ten second
   expect(useOutbox.getState().queue).toMatchObject([{ kind: 'sale', body: { paid: 200 } }])
   const notice = /^Sale saved. There is no internet, so its bill comes later/
   screen.getByText(notice)
+  const { queue, setError } = useOutbox.getState()
+  act(() => setError(queue[0]!.id, 'The day is closed'))
+  expect(screen.queryByText(notice), 'a refused sale is not saved').toBeNull()
+  act(() => setError(queue[0]!.id, null))
+  screen.getByText(notice)
   await tapNow(button('+ Charger, cover or other item'))
   expect(screen.queryByText(notice), 'the next bill is not saved yet').toBeNull()
 })
