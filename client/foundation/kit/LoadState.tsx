@@ -12,6 +12,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { Button } from './Button.tsx'
 import { ConfirmClockButton } from './ConfirmClockButton.tsx'
+import { closeTopSheet } from './sheetStack.ts'
 import { Text } from './Text.tsx'
 
 /** Shown while data is loading, or if it couldn't be loaded. */
@@ -145,7 +146,11 @@ function AlreadySavedActions({ error: { path, savedRecord, treatAsNew } }: { err
         <Button
           {...buttonProps}
           text={savedRecord.no ? { en: savedRecord.no } : 'offline.savedBefore'}
-          onClick={() => navigate(recordPath)}
+          onClick={() => {
+            // The record may be on the page under the sheet that shows this error.
+            closeTopSheet()
+            navigate(recordPath)
+          }}
         />
       )}
       <Button

@@ -125,8 +125,11 @@ function handleEscape(event: KeyboardEvent) {
   if (event.key !== 'Escape' || event.isComposing) return
   // Prevent the default: some browsers also treat Escape as "back", which would close another sheet.
   event.preventDefault()
-  sheets.at(-1)?.close()
+  closeTopSheet()
 }
+
+/** Closes the topmost sheet, even if the user has typed something there. */
+export const closeTopSheet = () => sheets.at(-1)?.close()
 
 /** Closes the topmost sheet. If the user has typed something there, the first "back" only warns him. */
 export function handleBack() {

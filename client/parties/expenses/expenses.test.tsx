@@ -85,6 +85,17 @@ test('a form keeps what was typed for a new expense, and nothing of an old one w
   expect(screen.queryByRole('button', { pressed: true })).toBeNull()
 })
 
+test('the number of an expense that was saved before leads to the list under the form', async () => {
+  answers['POST /expenses'] = refusal(409, 'key_reused', { no: 'EXP-1' })
+  await openScreen(<ExpensesPage />)
+  await press('New expense')
+  await press('Tea')
+  fill('Amount', '75')
+  await press('Save')
+  await press('EXP-1')
+  expect(screen.queryByRole('dialog')).toBeNull()
+})
+
 test('a corrected expense goes back whole, with what has changed', async () => {
   await openScreen(<ExpensesPage />)
   await tap(screen.getByTestId('bill-edit'))
