@@ -89,9 +89,14 @@ export async function simulateHistory({ seed, days = 5, deedsPerDay = 120, eachE
     // Don't compare items that were sold before they were bought. A purchase corrects their cost, and voiding the purchase
     // doesn't restore the old cost.
     const latestState = await readState(branches)
-    expect(latestState.linesWithout(previousState.oversoldItemIds), `${name}, undone at once`).toEqual(
-      previousState.linesWithout(previousState.oversoldItemIds),
+    const [latestLines, previousLines] = [latestState, previousState].map((state) =>
+      state
+        .linesWithout(previousState.oversoldItemIds)
+        // An undone return can leave another bill paid with a credit that had paid nothing before. So compare only what is owed, and not
+        // what has paid what.
+        .filter((line) => !(name in returnDeeds && line.startsWith('settled'))),
     )
+    expect(latestLines, `${name}, undone at once`).toEqual(previousLines)
   }
 
   /** Does random deeds and undoes them immediately. Checks that every report is then the same as before. */

@@ -31,8 +31,9 @@ export async function readState(branches: { id: string }[]) {
         select id, concat_ws(' ', name, balance_paisa), null, false from party where ${inBranchesSql}
         union all
         -- Leave out debts of nothing. A reopened repair may have one, or none.
-        select document_id, concat_ws(' ', document_no, amount_paisa, settled_paisa), null, false from debt
-        where ${inBranchesSql} and (amount_paisa, settled_paisa) <> (0, 0)
+        select document_id, concat_ws(' ', document_no, amount_paisa), null, false from debt where ${inBranchesSql} and amount_paisa <> 0
+        union all
+        select document_id, concat_ws(' ', 'settled', document_no, settled_paisa), null, false from debt where ${inBranchesSql} and settled_paisa <> 0
       )
       select line, item, is_short from state order by id, line`),
   )
