@@ -8,7 +8,7 @@ import { isPassiveFocus } from './foundation/kit/firstField.ts'
 const controlSelector = 'a[href], button, [tabindex="0"]'
 
 /** What gets the focus after a function key has opened a page: its search field, or the button for a new entry. */
-const firstControlSelector = 'input[inputmode=search], [data-default-button]'
+const searchOrNewEntrySelector = 'input[inputmode=search], [data-default-button]'
 
 interface ControlPosition {
   /** The key of the list row that contains the element. `undefined`: the element isn't in a list. */
@@ -18,7 +18,7 @@ interface ControlPosition {
 }
 
 /** The link or button that the user used last on each page. The map's key identifies the page in the browser's history. */
-const lastControls = new Map<string, ControlPosition>()
+const lastUsedControls = new Map<string, ControlPosition>()
 
 const controlLabel = (control: Element) =>
   control.getAttribute('aria-label') ?? (control.textContent || control.getAttribute('title'))
@@ -56,40 +56,40 @@ function rememberTypedLetters({ key, target }: KeyboardEvent) {
  * so that the user can type or press Enter. After "back", focuses the link that he had followed.
  */
 export function useFocusRestoration() {
-  const { key, pathname, state } = useLocation()
+  const { key: historyKey, pathname, state } = useLocation()
   const navigationType = useNavigationType()
   const previousPath = useRef(pathname)
 
-  const isOpenedByKey = navigationType === 'PUSH' && Boolean(state?.isOpenedByKey)
+  const isOpenedByFunctionKey = navigationType === 'PUSH' && Boolean(state?.isOpenedByKey)
 
   useEffect(() => {
-    if (previousPath.current === pathname && !isOpenedByKey) return
+    if (previousPath.current === pathname && !isOpenedByFunctionKey) return
     previousPath.current = pathname
     // If the user hasn't tapped or typed yet, the page has only just loaded. Screen readers then read it from the top anyway.
-    if (!isOpenedByKey && navigator.userActivation?.hasBeenActive === false) return
-    const position = navigationType === 'POP' ? lastControls.get(key) : undefined
+    if (!isOpenedByFunctionKey && navigator.userActivation?.hasBeenActive === false) return
+    const position = navigationType === 'POP' ? lastUsedControls.get(historyKey) : undefined
     return focusWhenLoaded(
       (main) =>
-        isOpenedByKey
-          ? main.querySelector<HTMLElement>(firstControlSelector)
+        isOpenedByFunctionKey
+          ? main.querySelector<HTMLElement>(searchOrNewEntrySelector)
           : position && findControl(position, main),
-      isOpenedByKey,
+      isOpenedByFunctionKey,
     )
-  }, [key, pathname, navigationType, isOpenedByKey])
+  }, [historyKey, pathname, navigationType, isOpenedByFunctionKey])
 
   useEffect(() => {
     // Listen for clicks too, because Safari doesn't focus a clicked button.
     const events = ['focusin', 'click']
     const rememberControl = ({ target }: Event) => {
       const control = (target as Element).closest(controlSelector)
-      if (control?.closest('main')) lastControls.set(key, describePosition(control))
+      if (control?.closest('main')) lastUsedControls.set(historyKey, describePosition(control))
     }
     const controller = new AbortController()
     for (const event of events)
       document.addEventListener(event, rememberControl, { capture: true, signal: controller.signal })
     document.addEventListener('keydown', rememberTypedLetters, { capture: true, signal: controller.signal })
     return () => controller.abort()
-  }, [key])
+  }, [historyKey])
 }
 
 /** Scrolls an element that was focused with the Tab key fully into view, because the browser may show only a part of it. */

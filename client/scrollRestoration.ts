@@ -6,14 +6,14 @@ const scrollPositions = new Map<string, number>()
 
 /** Opens new pages at their top, and restores the scroll position after going back. */
 export function useScrollRestoration() {
-  const { key, pathname } = useLocation()
+  const { key: historyKey, pathname } = useLocation()
   const navigationType = useNavigationType()
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each entry of the history
   useLayoutEffect(() => {
     if (navigationType === 'PUSH') window.scrollTo(0, 0)
-    if (navigationType === 'POP') window.scrollTo(0, scrollPositions.get(key) ?? 0)
-  }, [key])
+    if (navigationType === 'POP') window.scrollTo(0, scrollPositions.get(historyKey) ?? 0)
+  }, [historyKey])
   // This runs only when the path changes. A new filter or step must not scroll the page.
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useLayoutEffect(() => {
@@ -24,9 +24,9 @@ export function useScrollRestoration() {
   // for this one.
   useLayoutEffect(() => {
     history.scrollRestoration = 'manual'
-    const savePosition = () => scrollPositions.set(key, window.scrollY)
+    const savePosition = () => scrollPositions.set(historyKey, window.scrollY)
     const controller = new AbortController()
     window.addEventListener('scroll', savePosition, { passive: true, signal: controller.signal })
     return () => controller.abort()
-  }, [key])
+  }, [historyKey])
 }

@@ -15,7 +15,10 @@ import { findScreenFile, loadScreenFile, type ScreenFile, shopScreens } from './
 
 const isSignedIn = useSession.getState().accessToken !== null
 
-/** The files of the page for this URL. */
+/**
+ * Lists the files of the page that opens first. The shop's pages need a signed-in user, so other visitors get the website or the
+ * sign-in page instead.
+ */
 function listFilesOfFirstPage(): ScreenFile[] {
   const file = findScreenFile(location.pathname)
   if (!file) return []

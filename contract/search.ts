@@ -276,12 +276,12 @@ interface SearchableTexts {
  */
 export function rankMatch(
   wantedWords: GoodsWord[],
-  { words, codes = '', people = '' }: SearchableTexts,
+  { words: goodsText, codes = '', people = '' }: SearchableTexts,
 ): 0 | 1 | 2 {
-  const nameText = words.split('\t')[0]!
+  const nameText = goodsText.split('\t')[0]!
   if (wantedWords.every(({ texts }) => texts.some((wantedText) => nameText.includes(wantedText)))) return 2
   const isInRow = (word: GoodsWord) =>
-    word.texts.some((wantedText) => words.includes(wantedText)) ||
+    word.texts.some((wantedText) => goodsText.includes(wantedText)) ||
     word.codes.some((wantedText) => codes.includes(wantedText)) ||
     ` ${normalizeText(people)}`.includes(` ${normalizeText(word.typedText)}`)
   return wantedWords.every(isInRow) ? 1 : 0

@@ -21,13 +21,13 @@ const terminalInput = createInterface({
   output: terminalOutput,
   terminal: process.stdin.isTTY,
 })
-const typedLines = terminalInput[Symbol.asyncIterator]()
+const terminalLines = terminalInput[Symbol.asyncIterator]()
 
 /** Repeats the question until the answer is valid. */
 export async function prompt(question: string, schema: z.ZodType<string>, hint: string): Promise<string> {
   for (;;) {
     process.stdout.write(question)
-    const line = await typedLines.next()
+    const line = await terminalLines.next()
     if (isInputHidden) process.stdout.write('\n')
     if (line.done) throw new StartRefusal('\nStopped. Nothing was saved.')
     const answer = schema.safeParse(line.value)

@@ -9,7 +9,7 @@ import { languageNames, type TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
 /** True after the user has signed out here. The next sign-in then opens the home screen instead of the page that he left. */
-let hasSignedOutHere = false
+let hasSignedOutInControl = false
 
 /** The frame of the provider's own pages. They belong to no shop. */
 export function ControlShell() {
@@ -19,12 +19,12 @@ export function ControlShell() {
   const isProvider = useSession(({ me }) => me?.user.is_superuser === true)
   useEffect(() => {
     if (!accessToken) return
-    hasSignedOutHere = false
+    hasSignedOutInControl = false
     rememberNextPage(null)
   }, [accessToken])
 
   if (!accessToken) {
-    if (!hasSignedOutHere) rememberNextPage(pathname)
+    if (!hasSignedOutInControl) rememberNextPage(pathname)
     return <Navigate to="/login" replace />
   }
   return (
@@ -55,7 +55,7 @@ const languageLabels = { ...languageNames, en: 'EN' }
 function TopLine() {
   const user = useSession(({ me }) => me?.user)
   const signOut = () => {
-    hasSignedOutHere = true
+    hasSignedOutInControl = true
     useSession.getState().logout()
   }
   return (

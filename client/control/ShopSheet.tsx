@@ -91,12 +91,12 @@ function EnterShop({ id }: { id: string }) {
   )
 }
 
-interface PartProps {
+interface ShopSectionProps {
   shop: CustomerShop
   onChanged: (shop: CustomerShop) => void
 }
 
-function TradeLines({ shop, onChanged }: PartProps) {
+function TradeLines({ shop, onChanged }: ShopSectionProps) {
   // `null`: the shop has no list of its own, and trades all kinds of goods.
   const [modules, setModules] = useState(shop.modules_custom ? shop.modules : null)
   const saveModules = useShopMutation('PATCH', () => `/api/v1/admin/shops/${shop.id}/modules`)
@@ -108,7 +108,7 @@ function TradeLines({ shop, onChanged }: PartProps) {
   )
 }
 
-function NewBranch({ shop, onChanged }: PartProps) {
+function NewBranch({ shop, onChanged }: ShopSectionProps) {
   const [name, setName] = useState('')
   const [city, setCity] = useState('')
   const addBranch = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/branches`)

@@ -50,6 +50,7 @@ export function useFormKey(): string {
   const { key: historyKey, search } = useLocation()
   const navigationType = useNavigationType()
   const params = new URLSearchParams(search)
+  // `replace` is the id of a saved bill, and `waiting` that of a sale in the waiting list.
   const editedBillId = params.get('replace') ?? params.get('waiting')
   const [previousVisit, setPreviousVisit] = useState<Visit>()
   let visit = previousVisit
@@ -57,7 +58,7 @@ export function useFormKey(): string {
     const isOtherVisit = !previousVisit || leavesVisit(previousVisit, navigationType, editedBillId)
     if (isOtherVisit) cleanUpDrafts()
     const id = isOtherVisit ? readVisitId(historyKey) : previousVisit.id
-    if (id !== historyKey) writeStored(`visit:${historyKey}`, id)
+    if (id !== historyKey) writeToSessionStorage(`visit:${historyKey}`, id)
     visit = { id, historyKey, editedBillId }
     setPreviousVisit(visit)
   }
@@ -73,16 +74,17 @@ export function useFormKey(): string {
 const leavesVisit = (visit: Visit, navigationType: NavigationType, editedBillId: string | null) =>
   navigationType === 'POP' || (navigationType === 'PUSH' && visit.editedBillId !== editedBillId)
 
-const readVisitId = (historyKey: string) => readStored<string>(`visit:${historyKey}`) ?? historyKey
+const readVisitId = (historyKey: string) =>
+  readFromSessionStorage<string>(`visit:${historyKey}`) ?? historyKey
 
 /** A `useState` that saves its value as a draft. If `key` is `null`, nothing is saved. */
 export function useDraftState<Value>(
   key: string | null,
-  initial: Value | (() => Value),
+  initialValue: Value | (() => Value),
 ): [Value, Dispatch<SetStateAction<Value>>] {
   const [storageKey] = useState(() => key !== null && buildStorageKey(key))
   const [value, setValue] = useState<Value>(() => {
-    const createInitial = () => (initial instanceof Function ? initial() : initial)
+    const createInitial = () => (initialValue instanceof Function ? initialValue() : initialValue)
     return key === null ? createInitial() : restoreDraft(key, createInitial)
   })
   useEffect(() => {
@@ -97,11 +99,11 @@ export function useDraftState<Value>(
  */
 export function useDraftFields<Fields extends object>(
   formPrefix: string,
-  initial: () => Fields,
+  createInitialFields: () => Fields,
 ): [Fields, Dispatch<SetStateAction<Fields>>] {
   const [storagePrefix] = useState(() => buildStorageKey(formPrefix))
   const [fields, setFields] = useState(() => {
-    const restoredFields = Object.entries(initial()).map(([name, initialValue]) => [
+    const restoredFields = Object.entries(createInitialFields()).map(([name, initialValue]) => [
       name,
       restoreDraft(formPrefix + name, () => initialValue),
     ])
@@ -122,7 +124,7 @@ function restoreDraft<Value>(key: string, createInitial: () => Value): Value {
   for (const prefix of clearedPrefixes)
     if (buildStorageKey(key).startsWith(prefix)) clearedPrefixes.delete(prefix)
   if (presetValues.has(key)) return presetValues.get(key) as Value
-  const draft = readStored<Value>(buildStorageKey(key))
+  const draft = readFromSessionStorage<Value>(buildStorageKey(key))
   return draft === undefined ? createInitial() : draft
 }
 
@@ -130,8 +132,8 @@ function restoreDraft<Value>(key: string, createInitial: () => Value): Value {
 function saveDraft(key: string, storageKey: string, value: unknown) {
   presetValues.delete(key)
   if ([...clearedPrefixes].some((prefix) => storageKey.startsWith(prefix))) return
-  writeStored(storageKey, value)
-  writeStored(lastChangeKey(storageKey), Date.now())
+  writeToSessionStorage(storageKey, value)
+  writeToSessionStorage(lastChangeKey(storageKey), Date.now())
 }
 
 /** What a long form saves. Its idempotency key is stored with the form's drafts, and is deleted with them after saving. */
@@ -167,7 +169,7 @@ export function useDraftedEntry(formPrefix: string): DraftedEntry {
       end() {
         // Delete the drafts only if they still belong to this entry. The user may have begun another one before the answer
         // arrived.
-        if ([currentKey, undefined].includes(readStored<string>(`${storagePrefix}key`)))
+        if ([currentKey, undefined].includes(readFromSessionStorage<string>(`${storagePrefix}key`)))
           removeDrafts(storagePrefix)
         currentKey = newUuid()
         isTypedAnew = false
@@ -191,7 +193,7 @@ export function useClearDrafts(formPrefix: string | undefined) {
 /** Deletes the drafts of a form. The open form saves no drafts until it begins its next entry. */
 function removeDrafts(storagePrefix: string) {
   clearedPrefixes.add(storagePrefix)
-  removeStored((key) => key.startsWith(storagePrefix))
+  removeFromStorage((key) => key.startsWith(storagePrefix))
 }
 
 /** Fills in the form that is opened next. */
@@ -210,8 +212,8 @@ useSession.subscribe(({ me, activeShopId }, previousSession) => {
 /** Deletes the drafts of other users, and those that are older than half an hour. */
 function cleanUpDrafts() {
   const isDraftOfOtherUser = (key: string) => key.startsWith('draft:') && !key.startsWith(userDraftPrefix())
-  removeStored((key) => isDraftOfOtherUser(key) || (key.startsWith('draft:') && !isDraftFresh(key)))
-  removeStored(isDraftOfOtherUser, 'localStorage')
+  removeFromStorage((key) => isDraftOfOtherUser(key) || (key.startsWith('draft:') && !isDraftFresh(key)))
+  removeFromStorage(isDraftOfOtherUser, 'localStorage')
 }
 
 /**
@@ -221,11 +223,11 @@ function cleanUpDrafts() {
  */
 export function takeOverDrafts() {
   const releaseKey = 'veltora.draftRelease'
-  if (readStored(releaseKey) === release) return
-  writeStored(releaseKey, release)
+  if (readFromSessionStorage(releaseKey) === release) return
+  writeToSessionStorage(releaseKey, release)
   const now = Date.now()
-  removeStored((key) => {
-    if (key.startsWith('draft:')) writeStored(lastChangeKey(key), now)
+  removeFromStorage((key) => {
+    if (key.startsWith('draft:')) writeToSessionStorage(lastChangeKey(key), now)
     return key.endsWith('.replaces')
   })
 }
@@ -268,11 +270,11 @@ export function countUnsavedItems() {
 /** Returns the key that stores when a form was last changed. All drafts of a form expire together. */
 const lastChangeKey = (storageKey: string) => storageKey.replace(/[^/]*$/, '')
 const isDraftFresh = (storageKey: string) =>
-  Date.now() - (readStored<number>(lastChangeKey(storageKey)) ?? 0) < maxDraftAgeMs
+  Date.now() - (readFromSessionStorage<number>(lastChangeKey(storageKey)) ?? 0) < maxDraftAgeMs
 
 /* Drafts are stored in the tab's session storage. If the browser blocks it, forms work without drafts. */
 
-function readStored<Value>(key: string): Value | undefined {
+function readFromSessionStorage<Value>(key: string): Value | undefined {
   try {
     const text = sessionStorage.getItem(key)
     return text === null ? undefined : JSON.parse(text)
@@ -281,7 +283,7 @@ function readStored<Value>(key: string): Value | undefined {
   }
 }
 
-function writeStored(key: string, value: unknown) {
+function writeToSessionStorage(key: string, value: unknown) {
   try {
     sessionStorage.setItem(key, JSON.stringify(value))
   } catch {
@@ -289,7 +291,7 @@ function writeStored(key: string, value: unknown) {
   }
 }
 
-function removeStored(
+function removeFromStorage(
   shouldRemove: (key: string) => boolean,
   storage: 'sessionStorage' | 'localStorage' = 'sessionStorage',
 ) {

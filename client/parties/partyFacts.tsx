@@ -8,11 +8,11 @@ type ContactDetails = Pick<Party, 'phone' | 'cnic' | 'city' | 'address'>
  * CNIC.
  */
 export const partyFacts = ({ phone, cnic, city, address }: ContactDetails) => {
-  const number = phone || (!city && !address && cnic)
+  const phoneOrCnic = phone || (!city && !address && cnic)
   return (
-    (number || city || address) && (
+    (phoneOrCnic || city || address) && (
       <DotSeparated>
-        {number && <span className="number whitespace-nowrap">{number}</span>}
+        {phoneOrCnic && <span className="number whitespace-nowrap">{phoneOrCnic}</span>}
         {(!phone || !city) && address}
         {city}
       </DotSeparated>

@@ -50,7 +50,7 @@ export const defaultStockFields: StockColumnKey[] = [
   'status',
 ]
 
-/** The number of days since the unit last came in, until today or until it left. */
+/** The number of days since the unit last came in (`first_seen_at`), until today or until it left. */
 export const daysInStock = (unit: { first_seen_at: string; left_at: string | null }, now = new Date()) =>
   Math.max(
     0,

@@ -109,9 +109,9 @@ export function calculateSaleTotals(sale: SaleTotalsInput, shop: Partial<TaxSett
 function keepSavedAmounts(edited: EditedSale | undefined, totals: SaleTotals): SaleTotals {
   if (!edited) return totals
   // Put units first, as on the new bill.
-  const unitsFirst = [...edited.lines].sort((a, b) => Number(!a.device_id) - Number(!b.device_id))
+  const sortedLines = [...edited.lines].sort((a, b) => Number(!a.device_id) - Number(!b.device_id))
   const savedTotals = sumUpLines(
-    unitsFirst.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
+    sortedLines.map(({ line_total: amount, tax_rate: rate, tax_inclusive: inclusive, ...line }) => ({
       ...{ amount, rate, inclusive, discount: line.discount, net_total: line.net_total },
       tax: inclusive
         ? roundTax(((amount - line.discount) * rate) / (100 + rate))

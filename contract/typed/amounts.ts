@@ -36,16 +36,16 @@ export function findAmount(
   text: string,
   decimals = 2,
 ): { amount: number; remainingText: string } | undefined {
-  const normalized = foldDigits(text.toLowerCase())
+  const normalizedText = foldDigits(text.toLowerCase())
     .replace(/\p{Cf}/gu, '')
     .replace(/\s+/g, ' ')
     .replaceAll('٫', '.')
     .replace(/[٬،]/g, ',')
-  const [match, secondMatch] = normalized.matchAll(amountInTextPattern)
+  const [match, secondMatch] = normalizedText.matchAll(amountInTextPattern)
   if (!match || secondMatch) return
   const [matchedText, textBefore, amountText] = match
-  const remainingText = normalized.replace(matchedText, `${textBefore} `).trim()
-  const amount = missedNumberPattern.test(remainingText) ? undefined : addAmountParts(amountText!, decimals)
+  const remainingText = normalizedText.replace(matchedText, `${textBefore} `).trim()
+  const amount = missedNumberPattern.test(remainingText) ? undefined : sumAmountParts(amountText!, decimals)
   return amount === undefined ? undefined : { amount, remainingText }
 }
 
@@ -56,7 +56,7 @@ export function parseAmount(text: string, decimals = 2): number | undefined {
 }
 
 /** Adds the parts of amounts such as "1 lakh 50 hazar". */
-function addAmountParts(text: string, decimals: number): number | undefined {
+function sumAmountParts(text: string, decimals: number): number | undefined {
   let sum = 0
   let upperLimit = Number.POSITIVE_INFINITY
   for (const [, numberText, multiplierWord = ''] of text.matchAll(amountPartPattern)) {
@@ -79,6 +79,6 @@ function addAmountParts(text: string, decimals: number): number | undefined {
 function normalizeNumber(numberText: string): string | undefined {
   const text = numberText.replaceAll(' ', ',').replace(/[.,]$/, '')
   const isGrouped = /^(\d{1,3}(,\d{3})+|\d\d?(,\d\d)+,\d{3})(\.\d+)?$/.test(text)
-  const normalized = isGrouped ? text.replaceAll(',', '') : text.replace(/^(\d+),(\d\d)$/, '$1.$2')
-  return /^\d*(\.\d+)?$/.test(normalized) ? normalized : undefined
+  const normalizedNumber = isGrouped ? text.replaceAll(',', '') : text.replace(/^(\d+),(\d\d)$/, '$1.$2')
+  return /^\d*(\.\d+)?$/.test(normalizedNumber) ? normalizedNumber : undefined
 }

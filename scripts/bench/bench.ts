@@ -9,7 +9,7 @@ import type { BulkImportResult } from '../../contract/bulk.ts'
 import { shopDay } from '../../contract/days.ts'
 import { createSeededRandom, type SeededRandom } from '../demo/seeded-random.ts'
 import { findOrInstall, withPostgres } from '../machine.ts'
-import { controlRoomPages, startControlRoom } from './control-room.ts'
+import { controlRoomPages, startServerWithCustomers } from './control-room.ts'
 import { measures, openTill, type Till } from './counter.ts'
 import { khataMeasures, openKhataShop } from './khatas.ts'
 import { listExportPaths, periodQueries, reports } from './reports.ts'
@@ -60,8 +60,10 @@ function addRow(row: Row, rows = summaryRows) {
 const isWanted = ({ name }: { name: string }) => new RegExp(options.only).test(name)
 
 const runningShops = new Map<string, Shop>()
-const bothShops = memoize(() => openBothSizes('fill', [stretchCounts.large, stretchCounts.small], openTill))
-const bothKhataShops = memoize(() => openBothSizes('fill-khatas', [10_000, 1_000], openKhataShop))
+const bothShops = memoize(() =>
+  openLargeAndSmallShop('fill', [stretchCounts.large, stretchCounts.small], openTill),
+)
+const bothKhataShops = memoize(() => openLargeAndSmallShop('fill-khatas', [10_000, 1_000], openKhataShop))
 
 /** The parts of the benchmark. `writes` comes after the parts that only read, because it changes the shops. */
 const parts: Record<string, () => Promise<void>> = {
@@ -125,12 +127,12 @@ function memoize<Thing>(make: () => Thing): () => Thing {
  * Fills a large and a small shop, and starts a server for each. With `--keep`, uses copies of shops that were filled earlier
  * today.
  */
-function openBothSizes<PreparedShop>(
+function openLargeAndSmallShop<PreparedShop>(
   script: string,
   [largeSize, smallSize]: [number, number],
   prepare: (shop: Shop) => Promise<PreparedShop>,
 ) {
-  const open = async (size: number) => {
+  const openShop = async (size: number) => {
     const name = `${script}-${size}`
     const folder = join(scratchFolder, name)
     const savedFolder = options.keep && (await prepareSavedFolder(resolve(options.keep), name))
@@ -145,7 +147,7 @@ function openBothSizes<PreparedShop>(
     runningShops.set(name, shop)
     return prepare(shop)
   }
-  return Promise.all([open(largeSize), open(smallSize)])
+  return Promise.all([openShop(largeSize), openShop(smallSize)])
 }
 
 /**
@@ -164,10 +166,10 @@ async function prepareSavedFolder(folder: string, name: string) {
 
 async function timeEach<PreparedShop extends Shop>(
   openShops: () => Promise<PreparedShop[]>,
-  wantedMeasures: Measure<PreparedShop>[],
+  allMeasures: Measure<PreparedShop>[],
   rows = summaryRows,
 ) {
-  for (const { work, ...measure } of wantedMeasures.filter(isWanted)) {
+  for (const { work, ...measure } of allMeasures.filter(isWanted)) {
     const [large, small] = await timeRepeatedly(await openShops(), work)
     addRow({ ...measure, large: large!, small }, rows)
   }
@@ -181,15 +183,15 @@ async function timeReports() {
     { span: 'a year', days: periods.year, target: 600, warmUps: 0 },
     { span: 'all time', days: periods.allTime, target: 2_000, warmUps: 0 },
   ]
-  for (const { span, days, target, warmUps } of spans) {
-    const isRecent = days === periods.month
+  for (const { span, days: daysQuery, target, warmUps } of spans) {
+    const isRecent = daysQuery === periods.month
     const rows: Row[] = []
     for (const { name, takesDays, pathFor } of reports.filter(isWanted)) {
       if (!takesDays && !isRecent) continue
       const runLimits = { warmUps, maxRuns: 9, seconds: isRecent ? 0.6 : 0.2 }
       const [large, small] = await timeRepeatedly(
         isRecent ? shops : [shops[0]],
-        ({ ask }) => ask(pathFor(days)),
+        ({ ask }) => ask(pathFor(daysQuery)),
         runLimits,
       )
       addRow(
@@ -391,7 +393,7 @@ async function timeControlRoom() {
   await withPostgres(postgres.path, async (DATABASE_URL) => {
     const DATA_DIR = join(scratchFolder, 'control')
     await mkdir(DATA_DIR)
-    const controlRoom = await startControlRoom({ DATABASE_URL, DATA_DIR })
+    const controlRoom = await startServerWithCustomers({ DATABASE_URL, DATA_DIR })
     try {
       for (const [name, paths] of Object.entries(controlRoomPages)) {
         const [large] = await timeRepeatedly([controlRoom], ({ open }) => open(...paths), {

@@ -9,8 +9,11 @@ export const controlRoomPages = {
   'the usage view (2 requests)': ['/admin/business/overview', '/admin/business/shops'],
 }
 
-/** Fills the database of a provider with 5,000 customers. Every tenth customer has a branch. */
-export async function startControlRoom(settings: { DATABASE_URL: string; DATA_DIR: string }) {
+/**
+ * Fills a provider's database with 5,000 customers, and starts a server on which the provider is signed in. Every tenth customer
+ * has a branch.
+ */
+export async function startServerWithCustomers(settings: { DATABASE_URL: string; DATA_DIR: string }) {
   const database = await openDatabase(settings)
   const provider = { name: 'Support', phone: '03912345600', password_hash: await hashCredential(password) }
   await database.transaction(async (tx) => {

@@ -13,9 +13,11 @@ export const sheetOfPhones = (random: SeededRandom, imeis: string[]) =>
   toForm([
     ['imei1', 'brand', 'model', 'condition', 'cost', 'asking', 'supplier_name', 'supplier_phone'],
     ...imeis.map((imei, rowIndex) => {
-      const cost = random.round(20_000, 120_000, 500)
-      const phone = [imei, ...random.pick(models), random.pick(['Used', 'Box pack']), cost, cost + 3_000]
-      return rowIndex % 2 ? phone : [...phone, `Traders ${rowIndex % 20}`, `039100000${10 + (rowIndex % 20)}`]
+      const cost = random.wholeNumber(20_000, 120_000, 500)
+      const phoneCells = [imei, ...random.pick(models), random.pick(['Used', 'Box pack']), cost, cost + 3_000]
+      return rowIndex % 2
+        ? phoneCells
+        : [...phoneCells, `Traders ${rowIndex % 20}`, `039100000${10 + (rowIndex % 20)}`]
     }),
   ])
 

@@ -23,7 +23,7 @@ type Model = Pick<CatalogueModel, 'id' | 'brand_id'>
 type Item = Pick<AccessoryItem, 'id' | 'name'>
 
 export function newImei(random: SeededRandom) {
-  const firstDigits = `86${random.round(100_000, 999_999)}${random.round(100_000, 999_999)}`
+  const firstDigits = `86${random.wholeNumber(100_000, 999_999)}${random.wholeNumber(100_000, 999_999)}`
   return [...'0123456789'].map((digit) => firstDigits + digit).find(luhnValid)!
 }
 
@@ -32,7 +32,7 @@ export function newPhone(random: SeededRandom, models: Model[], isUsed = false):
   const conditionFields = isUsed
     ? ({ condition: 'used', lock_checked: true } as const)
     : ({ condition: 'box_pack', imei2: newImei(random) } as const)
-  const cost = random.round(20_000, 120_000, 500)
+  const cost = random.wholeNumber(20_000, 120_000, 500)
   return {
     device: { brand_id, model_id, imei1: newImei(random), pta_status: 'pta_approved', ...conditionFields },
     cost,
@@ -198,7 +198,7 @@ export async function prepareTrade(staff: Staff) {
           hasPlan ? { installments: { months: 3 } } : {},
         )
         if (customer && udhaar && !(billIndex === 2 && day % 4 === 1))
-          planLater(random.round(1, 6), () => pay(customer.id, 'in', udhaar))
+          planLater(random.wholeNumber(1, 6), () => pay(customer.id, 'in', udhaar))
         if (billIndex === 8 && day % 5 === 0) {
           const returnRequest = {
             invoice_id: sale.id,
@@ -226,7 +226,7 @@ export async function prepareTrade(staff: Staff) {
       setClock(20)
       for (const action of actionsByDay[day]!) await action()
       for (const key of ['tea', 'transport', random.pick(['rent', 'bills', 'salary', 'owner_drawing'])])
-        await spend(key, random.round(300, 9_000, 100))
+        await spend(key, random.wholeNumber(300, 9_000, 100))
       await staff.manager.post('/ledger/transfers', {
         from_account_id: drawer!.id,
         to_account_id: bank!.id,

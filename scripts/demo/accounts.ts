@@ -89,14 +89,14 @@ export const accounts: DemoPart = async ({ owner, manager }) => {
   const closeDay = async () => {
     const { expected } = await manager.get<DayClosePreview>('/expenses/day-close/preview')
     // On every other evening, the counted cash differs by some rupees. Rarely, 500 rupees are missing.
-    const difference = random.chance(0.5) ? 0 : random.chance(0.9) ? random.round(-80, 60, 10) : -500
+    const difference = random.chance(0.5) ? 0 : random.chance(0.9) ? random.wholeNumber(-80, 60, 10) : -500
     await manager.post('/expenses/day-close', { counted: Math.max(0, expected + difference) })
   }
 
   return (day) => {
     if (day.weekday === 'Tue' || day.weekday === 'Fri') day.planAt(random.between(11.2, 12.5), depositAtBank)
     if (day.weekday === 'Sat') day.planAt(20, transferFromWallets)
-    if (day.isDue(17)) day.planAt(17, transferAndReverse)
+    if (day.coversDayOfMonth(17)) day.planAt(17, transferAndReverse)
     day.planAt(11.1, () => ensureCash(manager, 10_000))
     // On some evenings, nobody counts the cash.
     if (!day.isToday && random.chance(0.96)) day.planAt(21.8, closeDay)

@@ -17,9 +17,9 @@ export interface ShopDay {
   /** The day isn't over yet. */
   isToday: boolean
   /** Whether a monthly event happens today: on its date, or on the next day on which the shop is open. */
-  isDue(dayOfMonth: number): boolean
+  coversDayOfMonth(dayOfMonth: number): boolean
   /** True on the day with the number `first`, and again after each `interval` of open days. */
-  recurs(first: number, interval: number): boolean
+  matchesInterval(first: number, interval: number): boolean
   /** Plans something for an hour of this day. 14.5 is half past two. */
   planAt(hour: number, action: () => Promise<unknown>): void
 }
@@ -52,9 +52,9 @@ export function* listOpenDays(first: Day, now: Date, today: Day) {
       weekday,
       month: Number(date.slice(5, 7)),
       isToday,
-      isDue: (dayOfMonth) =>
+      coversDayOfMonth: (dayOfMonth) =>
         datesSinceLastOpenDay.some((passedDate) => Number(passedDate.slice(8)) === dayOfMonth),
-      recurs: (firstNumber, interval) => number % interval === firstNumber,
+      matchesInterval: (firstNumber, interval) => number % interval === firstNumber,
       planAt: (hour, action) => void plans.push({ moment: new Date(dayStart + hour * hourMs), action }),
     }
     yield { day, plans }

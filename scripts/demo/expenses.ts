@@ -64,26 +64,26 @@ export const expenses: DemoPart = async ({ owner, manager, salesmen, technician 
     const planExpense = (hour: number, ...expense: [category: string, amount: number, description: string]) =>
       day.planAt(hour, () => spend(pickColleague(), ...expense))
 
-    planExpense(random.between(11.5, 12.5), 'tea', random.round(280, 520, 20), 'Chai')
+    planExpense(random.between(11.5, 12.5), 'tea', random.wholeNumber(280, 520, 20), 'Chai')
     if (random.chance(0.6))
       planExpense(
         random.between(16, 18),
         'tea',
-        random.round(350, 900, 50),
+        random.wholeNumber(350, 900, 50),
         random.pick(treats[isHot ? 'hot' : 'cold']),
       )
     if (random.chance(0.5))
-      planExpense(random.between(13, 19), 'transport', random.round(250, 900, 50), random.pick(errands))
+      planExpense(random.between(13, 19), 'transport', random.wholeNumber(250, 900, 50), random.pick(errands))
     if (isHot && day.month > 4 && random.chance(0.25))
-      planExpense(15, 'bills', random.round(1_200, 2_400, 100), 'Generator ka petrol')
+      planExpense(15, 'bills', random.wholeNumber(1_200, 2_400, 100), 'Generator ka petrol')
     if (day.weekday === 'Mon')
-      planExpense(12, 'supplies', random.round(300, 1_500, 50), random.pick(supplies))
+      planExpense(12, 'supplies', random.wholeNumber(300, 1_500, 50), random.pick(supplies))
     if (day.weekday === 'Fri') {
-      planExpense(13, 'charity', random.round(200, 600, 100), 'Jumme ka sadqa')
-      planExpense(14.5, 'tea', random.round(1_400, 2_200, 100), 'Biryani, jumme ke baad')
+      planExpense(13, 'charity', random.wholeNumber(200, 600, 100), 'Jumme ka sadqa')
+      planExpense(14.5, 'tea', random.wholeNumber(1_400, 2_200, 100), 'Biryani, jumme ke baad')
     }
     if (day.weekday === 'Sat') {
-      const household = random.round(12_000, 22_000, 1_000)
+      const household = random.wholeNumber(12_000, 22_000, 1_000)
       day.planAt(21, () => spend(owner, 'owner_drawing', household, 'Ghar ka kharcha'))
     }
 
@@ -92,7 +92,7 @@ export const expenses: DemoPart = async ({ owner, manager, salesmen, technician 
       dayOfMonth: number,
       ...expense: [category: string, amount: number, description: string]
     ) => {
-      if (day.isDue(dayOfMonth)) day.planAt(12.6, () => spend(manager, ...expense))
+      if (day.coversDayOfMonth(dayOfMonth)) day.planAt(12.6, () => spend(manager, ...expense))
     }
     planMonthlyExpense(2, 'rent', 95_000, `Dukan ka kiraya, ${monthName(day.month)}`)
     for (const { name, role } of [manager, ...salesmen, technician])
@@ -104,7 +104,7 @@ export const expenses: DemoPart = async ({ owner, manager, salesmen, technician 
     if (day.month % 3 === 0) planMonthlyExpense(22, 'advertising', 8_500, 'Facebook par ishtihar')
     if (day.month === 5 || day.month === 8) planMonthlyExpense(6, 'repairs', 4_500, 'AC ki service')
 
-    if (day.isDue(9)) day.planAt(18.2, () => spendWrongly(salesmen[0]!))
-    if (day.isDue(23)) day.planAt(17.4, () => spendTwice(salesmen[1]!))
+    if (day.coversDayOfMonth(9)) day.planAt(18.2, () => spendWrongly(salesmen[0]!))
+    if (day.coversDayOfMonth(23)) day.planAt(17.4, () => spendTwice(salesmen[1]!))
   }
 }

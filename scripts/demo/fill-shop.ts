@@ -42,7 +42,7 @@ export async function fillShop({
     const dayPlanners = []
     for (const preparePart of demoParts) dayPlanners.push(await preparePart(staff))
     for (const { day, plans } of listOpenDays(firstDay, now, today)) {
-      if (day.number === 0 || day.isDue(1)) await onMonth?.(day.date.slice(0, 7))
+      if (day.number === 0 || day.coversDayOfMonth(1)) await onMonth?.(day.date.slice(0, 7))
       for (const planDay of dayPlanners) planDay(day)
       plans.sort((a, b) => a.moment.getTime() - b.moment.getTime())
       for (const { moment, action } of plans) {

@@ -34,7 +34,7 @@ export const khatas: DemoPart = async ({ owner, manager, salesmen }) => {
 
   const enterKhata = async ({ person, balance, habit }: OldKhata, day: ShopDay) => {
     const { id } = await manager.post<Party>('/parties', person)
-    const openingDay = addDays(day.date, -day.number - random.round(3, 90))
+    const openingDay = addDays(day.date, -day.number - random.wholeNumber(3, 90))
     const request: OpeningBalanceRequest = { ...balance, as_of: openingDay }
     await manager.post(`/ledger/parties/${id}/opening-balance`, request)
     const party = await manager.get<Party>(`/parties/${id}`)
@@ -46,7 +46,7 @@ export const khatas: DemoPart = async ({ owner, manager, salesmen }) => {
       usualPayment,
       habit,
       paymentCount: 0,
-      nextPaymentDay: day.number + random.round(1, habit.days),
+      nextPaymentDay: day.number + random.wholeNumber(1, habit.days),
     })
   }
 
@@ -84,7 +84,7 @@ export const khatas: DemoPart = async ({ owner, manager, salesmen }) => {
   return (day) => {
     if (day.number === 0)
       for (const oldKhata of businessKhatas(random)) day.planAt(10, () => enterKhata(oldKhata, day))
-    const newcomerCount = day.number < 14 ? random.round(4, 9) : random.round(0, 2)
+    const newcomerCount = day.number < 14 ? random.wholeNumber(4, 9) : random.wholeNumber(0, 2)
     for (let n = 0; n < newcomerCount; n++) {
       const oldKhata = customers.next().value
       if (oldKhata) day.planAt(random.between(11, 20), () => enterKhata(oldKhata, day))
@@ -93,7 +93,7 @@ export const khatas: DemoPart = async ({ owner, manager, salesmen }) => {
       const { unpaid, habit, paymentCount, nextPaymentDay } = khata
       if (!unpaid || nextPaymentDay > day.number || paymentCount === habit.stopsAfter) continue
       // Few people pay exactly on the agreed day.
-      khata.nextPaymentDay = day.number + habit.days + random.round(-2, 3)
+      khata.nextPaymentDay = day.number + habit.days + random.wholeNumber(-2, 3)
       day.planAt(random.between(11.5, 21), () => pay(khata, day.date))
     }
   }

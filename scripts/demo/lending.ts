@@ -58,13 +58,13 @@ export const lending: DemoPart = async ({ owner, manager }) => {
       .sort((a, b) => (a.name < b.name ? -1 : 1))
     if (!availableParties.length) return
     const party = random.pick(availableParties)
-    const amount = random.round(10_000, 60_000, 5_000)
-    const days = random.round(2, 12)
+    const amount = random.wholeNumber(10_000, 60_000, 5_000)
+    const days = random.wholeNumber(2, 12)
     const terms = { due_date: addDays(day.date, days), notes: random.pick(reasons) }
     const { id } = await moveMoney(party, direction, amount, terms)
     // Most parties repay the money on time, and some late. A few never repay it, and get reminders.
     const daysLate =
-      direction === 'in' || random.chance(0.7) ? 0 : random.chance(0.75) ? random.round(2, 12) : 400
+      direction === 'in' || random.chance(0.7) ? 0 : random.chance(0.75) ? random.wholeNumber(2, 12) : 400
     loans.push({ id, party, direction, unpaid: amount, endDayNumber: day.number + days + daysLate })
   }
   const repay = async (loan: CashLoan) => {

@@ -135,10 +135,10 @@ export function* generatePeople(random: SeededRandom): Generator<PartyRequest> {
 
 /** No network uses numbers that begin like this, so a reminder from the demo shop can't reach a stranger. */
 const newPhoneNumber = (random: SeededRandom) =>
-  `039${random.round(0, 7)}${random.round(2_000_000, 9_999_999)}`
+  `039${random.wholeNumber(0, 7)}${random.wholeNumber(2_000_000, 9_999_999)}`
 
 const newCnic = (random: SeededRandom, isWoman: boolean) =>
-  `35${random.pick([201, 202, 404])}-${random.round(1_000_000, 9_999_999)}-${random.pick(isWoman ? [2, 4, 6, 8] : [1, 3, 5, 7, 9])}`
+  `35${random.pick([201, 202, 404])}-${random.wholeNumber(1_000_000, 9_999_999)}-${random.pick(isWoman ? [2, 4, 6, 8] : [1, 3, 5, 7, 9])}`
 
 const partyGenerator =
   (kinds: PartyRequest['kinds'], names: [name: string, urdu: string, city?: string, notes?: string][]) =>

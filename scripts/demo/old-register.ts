@@ -63,7 +63,7 @@ const memos = [
 export function* customerKhatas(random: SeededRandom): Generator<OldKhata> {
   for (const person of generatePeople(random)) {
     const debtFields = random.chance(0.35)
-      ? { amount: random.round(1_500, 38_000, 500) }
+      ? { amount: random.wholeNumber(1_500, 38_000, 500) }
       : createSoldGoods(random)
     yield {
       person,
@@ -78,13 +78,15 @@ function createSoldGoods(random: SeededRandom): Pick<OpeningBalanceRequest, 'ite
   const createLine = ([description, min, max]: Goods, qty: number) => ({
     description,
     qty,
-    rate: random.round(min, max, 100),
+    rate: random.wholeNumber(min, max, 100),
   })
   const phone = createLine(random.pick(phones), 1)
-  const accessoryLines = random.chance(0.3) ? [createLine(random.pick(accessories), random.round(1, 2))] : []
+  const accessoryLines = random.chance(0.3)
+    ? [createLine(random.pick(accessories), random.wholeNumber(1, 2))]
+    : []
   return {
     items: [phone, ...accessoryLines],
-    settled: random.round(phone.rate * 0.2, phone.rate * 0.7, 1_000),
+    settled: random.wholeNumber(phone.rate * 0.2, phone.rate * 0.7, 1_000),
   }
 }
 
@@ -99,7 +101,7 @@ export function businessKhatas(random: SeededRandom): OldKhata[] {
   ) =>
     persons.map((person) => ({
       person,
-      balance: { party_owes, memo: random.pick(memos), amount: random.round(min, max, 500) },
+      balance: { party_owes, memo: random.pick(memos), amount: random.wholeNumber(min, max, 500) },
       habit: random.pick(habits),
     }))
   // These parties pay 3.5 percent of the old balance every week, or 5 percent every two weeks.

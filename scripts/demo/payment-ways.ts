@@ -9,7 +9,7 @@ export function choosePaymentDetails(
   random: SeededRandom,
   { amount, direction, day }: { amount: number; direction: Direction; day: Day },
 ): PaymentDetails | undefined {
-  const reference = String(random.round(10_000_000, 99_999_999))
+  const reference = String(random.wholeNumber(10_000_000, 99_999_999))
   if (direction === 'out')
     return random.chance(0.6) ? { method: 'online', bank: 'Meezan Bank', reference } : undefined
   if (random.chance(0.02)) return createRemittance(random, amount, reference)

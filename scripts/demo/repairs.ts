@@ -87,7 +87,7 @@ export const repairs: DemoPart = async ({ manager, salesmen, technician }) => {
         ...labRequest,
         expected_back: addDays(day.date, 2),
       })
-      for (let remainingDays = random.round(2, 4); remainingDays > 0; remainingDays--) yield
+      for (let remainingDays = random.wholeNumber(2, 4); remainingDays > 0; remainingDays--) yield
       const isFixed = random.chance(0.8)
       const final_cost = isFixed ? quote : 200
       const paid_now = random.chance(0.7) ? final_cost : 0
@@ -101,17 +101,17 @@ export const repairs: DemoPart = async ({ manager, salesmen, technician }) => {
         return void (await salesman.post(`${repairPath}/status`, { status: 'returned_unrepaired' }))
     }
     await salesman.patch(repairPath, { labour })
-    for (let remainingDays = random.round(1, 3); remainingDays > 0; remainingDays--) yield
+    for (let remainingDays = random.wholeNumber(1, 3); remainingDays > 0; remainingDays--) yield
     const udhaar = random.chance(0.15) ? 500 : 0
     await salesman.post(`${repairPath}/deliver`, { paid: bill - advance - udhaar, warranty_days: 15 })
     if (!udhaar) return
-    for (let remainingDays = random.round(3, 9); remainingDays > 0; remainingDays--) yield
+    for (let remainingDays = random.wholeNumber(3, 9); remainingDays > 0; remainingDays--) yield
     await salesman.post('/payments', { party_id: customer.id, direction: 'in', amount: udhaar })
   }
 
   const openRepairs = new Set<ReturnType<typeof simulateRepair>>()
   return (day) => {
-    for (let remainingRepairs = random.round(1, 2); remainingRepairs > 0; remainingRepairs--)
+    for (let remainingRepairs = random.wholeNumber(1, 2); remainingRepairs > 0; remainingRepairs--)
       openRepairs.add(simulateRepair(day))
     for (const openRepair of openRepairs)
       day.planAt(

@@ -7,7 +7,7 @@ export interface SeededRandom {
   chance(probability: number): boolean
   between(min: number, max: number): number
   /** A random multiple of `step`, because people prefer round amounts. */
-  round(min: number, max: number, step?: number): number
+  wholeNumber(min: number, max: number, step?: number): number
   pick<Thing>(things: readonly Thing[]): Thing
   /** Returns all things in random order. */
   shuffle<Thing>(things: readonly Thing[]): Thing[]
@@ -27,7 +27,7 @@ export function createSeededRandom(subject: string): SeededRandom {
   return {
     chance: (probability) => nextNumber() < probability,
     between,
-    round: (min, max, step = 1) => Math.round(between(min, max) / step) * step,
+    wholeNumber: (min, max, step = 1) => Math.round(between(min, max) / step) * step,
     pick,
     shuffle(things) {
       const remaining = [...things]

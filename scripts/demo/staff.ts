@@ -81,14 +81,14 @@ export async function createDemoShop(app: FastifyInstance, credentials: Credenti
     manager,
     salesmen: [hamza, usman],
     technician,
-    branch: await openBranch(app, owner, password),
+    branch: await createBranch(app, owner, password),
   }
 }
 
 export const providerPhone = '03912345600'
 
 /** Only a provider can create branches, so the demo has a provider, too. */
-async function openBranch(app: FastifyInstance, owner: Colleague, password: string) {
+async function createBranch(app: FastifyInstance, owner: Colleague, password: string) {
   const account = {
     name: 'Veltora support',
     phone: providerPhone,

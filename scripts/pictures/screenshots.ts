@@ -8,10 +8,10 @@ import {
 } from '../../client/site/landing/shots.ts'
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { DemoShop } from './shop.ts'
-import { laptopScreen, openVisit, phoneScreen, savePicture, type Visit } from './visit.ts'
+import { laptopScreen, type OwnerBrowser, openOwnerBrowser, phoneScreen, savePicture } from './visit.ts'
 
 /** The URL of a screen, or a function that opens it. */
-type Scene = string | ((visit: Visit) => Promise<unknown>)
+type Scene = string | ((ownerBrowser: OwnerBrowser) => Promise<unknown>)
 
 const today = shopDay(new Date())
 export const lastMonthQuery = `?from=${addDays(today, -29)}&to=${today}`
@@ -40,7 +40,7 @@ const sharedScenes = {
 const phoneScenes: Record<PhoneShot, Scene> = {
   ...sharedScenes,
   auditrepairs: auditScene('/audit/repairs'),
-  bill: (visit) => showPaper(visit, `/sales/${visit.bill.id}/receipt?format=thermal`),
+  bill: (ownerBrowser) => showPaper(ownerBrowser, `/sales/${ownerBrowser.bill.id}/receipt?format=thermal`),
   billcheck: ({ go, bill }) => go(`/b/${bill.public_token}`),
   async books({ go, page, scrollTo }) {
     await go('/reports?tab=books')
@@ -66,7 +66,8 @@ const phoneScenes: Record<PhoneShot, Scene> = {
   },
   itemreports: '/accessories/reports',
   khata: '/khata',
-  label: (visit) => showPaper(visit, `/labels/devices?size=60x40&ids=${firstIds(visit.phones)}`),
+  label: (ownerBrowser) =>
+    showPaper(ownerBrowser, `/labels/devices?size=60x40&ids=${firstIds(ownerBrowser.phones)}`),
   async lending({ go, borrower, scrollTo, page, translate }) {
     await go(`/parties/${borrower.party_id}`)
     const title = translate('lending.title')
@@ -81,7 +82,8 @@ const phoneScenes: Record<PhoneShot, Scene> = {
   reports: '/reports',
   sale: '/sale/new',
   staff: '/more/staff',
-  sticker: (visit) => showPaper(visit, `/labels/repairs?size=60x40&ids=${firstIds(visit.openRepairs)}`),
+  sticker: (ownerBrowser) =>
+    showPaper(ownerBrowser, `/labels/repairs?size=60x40&ids=${firstIds(ownerBrowser.openRepairs)}`),
   tablet: ({ go, tablet }) => go(`/stock/${tablet.id}`),
   verify: ({ go, uncheckedPhone }) => go(`/stock/${uncheckedPhone.id}/verify`),
 }
@@ -103,21 +105,26 @@ export async function takeScreenshots(browser: Browser, shop: DemoShop, isWanted
       isWanted(isLaptop ? `web-${shot}` : shot),
     )
     if (!scenes.length) return
-    const visit = await openVisit(browser, shop, language, isLaptop ? laptopScreen : phoneScreen)
+    const ownerBrowser = await openOwnerBrowser(
+      browser,
+      shop,
+      language,
+      isLaptop ? laptopScreen : phoneScreen,
+    )
     for (const [shot, scene] of scenes) {
       const path = shotPath(shot as PhoneShot, language, isLaptop)
       try {
-        await (typeof scene === 'string' ? visit.go(scene) : scene(visit))
-        await visit.page.evaluate(() => document.fonts.ready)
-        await visit.page.waitForTimeout(500)
-        const png = await visit.page.screenshot({ animations: 'disabled' })
+        await (typeof scene === 'string' ? ownerBrowser.go(scene) : scene(ownerBrowser))
+        await ownerBrowser.page.evaluate(() => document.fonts.ready)
+        await ownerBrowser.page.waitForTimeout(500)
+        const png = await ownerBrowser.page.screenshot({ animations: 'disabled' })
         await savePicture(browser, png, path, isLaptop ? webShotSize : phoneShotSize)
       } catch (error) {
         console.error(`${path} was not taken: ${error}`)
         process.exitCode = 1
       }
     }
-    await visit.page.context().close()
+    await ownerBrowser.page.context().close()
   }
   await Promise.all(
     (['en', 'ur'] as const).flatMap((language) => [takeAll(language, false), takeAll(language, true)]),
@@ -125,7 +132,7 @@ export async function takeScreenshots(browser: Browser, shop: DemoShop, isWanted
 }
 
 /** Shows a whole printed page on the phone's screen, reduced to fit. */
-async function showPaper({ page, go, ask, language }: Visit, path: string) {
+async function showPaper({ page, go, ask, language }: OwnerBrowser, path: string) {
   // Open a page of the shop first: the fonts can be loaded only from its server.
   await go('/printer-guide')
   await page.setContent(await ask(`${path}&lang=${language}`), { waitUntil: 'networkidle' })

@@ -2,10 +2,10 @@ import type { Browser, Locator } from 'playwright-core'
 import { phoneShotSize } from '../../client/site/landing/shots.ts'
 import { lastMonthQuery } from './screenshots.ts'
 import type { DemoShop } from './shop.ts'
-import { openVisit, saveFile, type Visit } from './visit.ts'
+import { type OwnerBrowser, openOwnerBrowser, saveFile } from './visit.ts'
 
 /** The steps that the video shows, about two minutes long. The website lists them in the same order beside the video. */
-async function playSteps({ page, translate, button, phone, lab }: Visit) {
+async function playSteps({ page, translate, button, phone, lab }: OwnerBrowser) {
   const pause = (seconds: number) => page.waitForTimeout(seconds * 1000)
   async function tap(target: Locator, seconds = 2) {
     await target.scrollIntoViewIfNeeded()
@@ -51,10 +51,10 @@ async function playSteps({ page, translate, button, phone, lab }: Visit) {
 
 /** Records the video. Chromium sends each frame of the screen to a second page, which draws it on a canvas and records that. */
 export async function recordVideo(browser: Browser, shop: DemoShop) {
-  const visit = await openVisit(browser, shop, 'en')
+  const ownerBrowser = await openOwnerBrowser(browser, shop, 'en')
   // Open these screens first, so that their lists are cached, as on a phone that is in use.
-  await visit.go('/sale/new')
-  await visit.go('/')
+  await ownerBrowser.go('/sale/new')
+  await ownerBrowser.go('/')
   const recorderPage = await browser.newPage()
   const recording = await recorderPage.evaluateHandle((size) => {
     const canvas = document.body.appendChild(Object.assign(document.createElement('canvas'), size))
@@ -69,7 +69,7 @@ export async function recordVideo(browser: Browser, shop: DemoShop) {
     return { canvasContext, recorder }
   }, phoneShotSize)
 
-  const session = await visit.page.context().newCDPSession(visit.page)
+  const session = await ownerBrowser.page.context().newCDPSession(ownerBrowser.page)
   let framesDrawn = Promise.resolve()
   session.on('Page.screencastFrame', ({ data, sessionId }) => {
     framesDrawn = framesDrawn.then(async () => {
@@ -88,7 +88,7 @@ export async function recordVideo(browser: Browser, shop: DemoShop) {
     maxWidth: phoneShotSize.width,
     maxHeight: phoneShotSize.height,
   })
-  await playSteps(visit)
+  await playSteps(ownerBrowser)
   await session.send('Page.stopScreencast')
   await framesDrawn
 

@@ -9,10 +9,10 @@ import type { DemoShop } from './shop.ts'
 export const phoneScreen = { width: 390, height: 844 }
 export const laptopScreen = { width: 1280, height: 800 }
 
-export type Visit = Awaited<ReturnType<typeof openVisit>>
+export type OwnerBrowser = Awaited<ReturnType<typeof openOwnerBrowser>>
 
 /** Opens a browser in which the owner is signed in. */
-export async function openVisit(
+export async function openOwnerBrowser(
   browser: Browser,
   shop: DemoShop,
   language: ShotLanguage,
@@ -28,7 +28,7 @@ export async function openVisit(
   })
   await browserContext.addInitScript(`localStorage.setItem('locale', '${language}')`)
   const page = await browserContext.newPage()
-  /** Returns the text for a key in the language of the visit. */
+  /** Returns the text for a key in this browser's language. */
   const translate = (key: TextKey): string => {
     const [namespace, ...path] = key.split('.')
     const texts = JSON.parse(readFileSync(`client/texts/${namespace}.json`, 'utf8'))

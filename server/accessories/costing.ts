@@ -72,13 +72,13 @@ export function replaySteps<Item extends ItemStock>(initialStock: Item, steps: S
     // this cost already, so continue from 0.
     itemStock.value = Math.max(0, itemStock.value)
     if (valuation === 'fifo') alignBatchValues(itemStock)
-    const presetPieces = (returnedStepId && piecesByStep.get(returnedStepId)) || pieces
-    if (qty > 0) addPieces(itemStock, presetPieces!, valuation, shortfalls)
+    const recordedPieces = (returnedStepId && piecesByStep.get(returnedStepId)) || pieces
+    if (qty > 0) addPieces(itemStock, recordedPieces!, valuation, shortfalls)
     piecesByStep.set(
       id,
       qty > 0
-        ? presetPieces!
-        : removePieces(itemStock, -qty, valuation, shortfalls, presetPieces, returnedStepId !== null),
+        ? recordedPieces!
+        : removePieces(itemStock, -qty, valuation, shortfalls, recordedPieces, returnedStepId !== null),
     )
     if (itemStock.qty > 0) itemStock.average = Math.round(itemStock.value / itemStock.qty)
     else itemStock.value = 0 - sumOf(shortfalls, (shortfall) => shortfall.value)
@@ -120,12 +120,12 @@ function removePieces(
   // Use the recorded cost, unless the few remaining pieces would then seem much cheaper or dearer than they are: sale prices can
   // follow that cost.
   const remainingValue = itemStock.value - (recordedPieces?.value ?? 0)
-  const estimatedValues = [itemStock.value - costByBatches, itemStock.value - costByAverage]
+  const expectedRemainingValues = [itemStock.value - costByBatches, itemStock.value - costByAverage]
   const usesRecordedCost =
     recordedPieces &&
     itemStock.qty > qty &&
-    remainingValue >= Math.min(...estimatedValues) * (1 - maxCostDeviation) &&
-    remainingValue <= Math.max(...estimatedValues) * (1 + maxCostDeviation) &&
+    remainingValue >= Math.min(...expectedRemainingValues) * (1 - maxCostDeviation) &&
+    remainingValue <= Math.max(...expectedRemainingValues) * (1 + maxCostDeviation) &&
     (valuation === 'avg' || !isReturn || !qtyFromOtherBatches)
   const value = usesRecordedCost
     ? recordedPieces.value
@@ -145,43 +145,43 @@ function removePieces(
 
 /** Adds pieces to their batches. If the shop has sold more pieces than it had, the new ones fill that gap first. */
 function addPieces(itemStock: ItemStock, newPieces: Pieces, valuation: Valuation, shortfalls: Shortfall[]) {
-  let { value } = newPieces
+  let { value: remainingValue } = newPieces
   // If these pieces were sold before their purchase was entered, they were counted as missing. Now the customer has returned
   // them.
   for (const shortfall of shortfalls.filter(({ soldPieces }) => soldPieces === newPieces)) {
     shortfalls.splice(shortfalls.indexOf(shortfall), 1)
     itemStock.qty += shortfall.qty
-    value -= shortfall.value
+    remainingValue -= shortfall.value
   }
-  let qty = sumOf(newPieces.pieces_by_batch, (part) => part.qty)
+  let remainingQty = sumOf(newPieces.pieces_by_batch, (part) => part.qty)
   for (const part of newPieces.pieces_by_batch) {
     const batch = itemStock.batches.find(({ id }) => id === part.batch)!
     batch.qty += part.qty
     batch.value += part.value
   }
-  itemStock.qty += qty
-  if (shortfalls.length && qty) {
-    itemStock.average = Math.round(value / qty)
-    if (valuation === 'fifo') alignBatchValues({ ...itemStock, value })
+  itemStock.qty += remainingQty
+  if (shortfalls.length && remainingQty) {
+    itemStock.average = Math.round(remainingValue / remainingQty)
+    if (valuation === 'fifo') alignBatchValues({ ...itemStock, value: remainingValue })
   }
-  while (qty && shortfalls.length) {
+  while (remainingQty && shortfalls.length) {
     const [shortfall] = shortfalls as [Shortfall]
-    const filledQty = Math.min(qty, shortfall.qty)
+    const filledQty = Math.min(remainingQty, shortfall.qty)
     const pieces_by_batch = takeFromBatches(itemStock.batches, filledQty)
     const cost =
       valuation === 'fifo'
         ? sumOf(pieces_by_batch, (part) => part.value)
-        : proportionalValue(value, filledQty, qty)
+        : proportionalValue(remainingValue, filledQty, remainingQty)
     const estimatedCost = proportionalValue(shortfall.value, filledQty, shortfall.qty)
     shortfall.soldPieces.value += cost - estimatedCost
     shortfall.soldPieces.pieces_by_batch.push(...pieces_by_batch)
     shortfall.qty -= filledQty
     shortfall.value -= estimatedCost
-    qty -= filledQty
-    value -= cost
+    remainingQty -= filledQty
+    remainingValue -= cost
     if (!shortfall.qty) shortfalls.shift()
   }
-  itemStock.value += value
+  itemStock.value += remainingValue
 }
 
 /**
@@ -208,14 +208,14 @@ function takeFromBatches(batches: Batch[], qty: number, recordedPieces?: BatchPi
  * changed its method from `avg` to `fifo`.
  */
 function alignBatchValues({ batches, value }: ItemStock) {
-  const openBatches = batches.filter((batch) => batch.qty > 0)
-  const batchTotal = sumOf(openBatches, (batch) => batch.value)
-  if (batchTotal === value || !openBatches.length) return
+  const batchesWithPieces = batches.filter((batch) => batch.qty > 0)
+  const batchTotal = sumOf(batchesWithPieces, (batch) => batch.value)
+  if (batchTotal === value || !batchesWithPieces.length) return
   const newValues = splitByWeight(
     value,
-    openBatches.map((batch) => (batchTotal ? batch.value : batch.qty)),
+    batchesWithPieces.map((batch) => (batchTotal ? batch.value : batch.qty)),
   )
-  for (const [index, batch] of openBatches.entries()) batch.value = newValues[index]!
+  for (const [index, batch] of batchesWithPieces.entries()) batch.value = newValues[index]!
 }
 
 /** Returns a sale price: the cost plus a percentage, rounded to ten rupees. */

@@ -200,7 +200,7 @@ const supplierCodesJsonSql = (shop: string) => sql`(
 /** Lists items by name. An item whose code was typed or scanned comes first. */
 async function listItems(tx: Transaction, { shop }: Asker, filter: RequestTo<'GET /accessories'>) {
   const columns = await itemRowColumns(tx, shop)
-  const supplierCodesSql = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
+  const itemIdsByCodeSql = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
   const listMatches = (search = filter.q) => {
     const q = search?.toLowerCase()
     return listJsonChunks(
@@ -208,7 +208,7 @@ async function listItems(tx: Transaction, { shop }: Asker, filter: RequestTo<'GE
       sql`
       select ${columns} from item
       where shop_id = ${shop} and ${isItemListedSql}
-        ${q ? sql`and (${matchesGoodsSearchSql(q, searchedItemColumns)} or id in (${supplierCodesSql} and strpos(lower(code.sku), ${q}) > 0))` : emptySql}
+        ${q ? sql`and (${matchesGoodsSearchSql(q, searchedItemColumns)} or id in (${itemIdsByCodeSql} and strpos(lower(code.sku), ${q}) > 0))` : emptySql}
         ${filter.category ? sql`and lower(category) = lower(${filter.category})` : emptySql}
         ${filter.brand ? sql`and lower(brand) = lower(${filter.brand})` : emptySql}
         ${filter.grade ? sql`and grade = ${filter.grade}` : emptySql}
@@ -217,7 +217,7 @@ async function listItems(tx: Transaction, { shop }: Asker, filter: RequestTo<'GE
         ${filter.sale_only ? sql`and show_in_sale` : emptySql}
       -- A search for "-" contains no word, so its condition is the constant true. PostgreSQL can sort by "not true", but not by "true".
       order by
-        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${supplierCodesSql} and lower(code.sku) = ${q}) desc, not (${nameMatchesSearchSql(q, searchedItemColumns.words)}),` : emptySql}
+        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${itemIdsByCodeSql} and lower(code.sku) = ${q}) desc, not (${nameMatchesSearchSql(q, searchedItemColumns.words)}),` : emptySql}
         lower(name), lower(variant) nulls first, sku`,
     )
   }

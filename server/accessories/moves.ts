@@ -81,7 +81,7 @@ export async function savePlannedMoves(
 }
 
 /** Assigns each movement to its line of a document. Both lists have the same order. */
-export const movesByLine = <Line>(lines: Line[], moves: MovedItem[]) =>
+export const assignMovesToLines = <Line>(lines: Line[], moves: MovedItem[]) =>
   new Map(lines.map((line, index) => [line, moves[index]!]))
 
 /** Reduces a customer's reservations after a sale to him, and restores them when the sale is voided. */
@@ -140,11 +140,11 @@ function listChangedBatches({ items, itemsBefore }: MovePlan) {
   )
   return {
     batches: allBatches.filter(
-      ({ newBatch, id, qty, value }) =>
-        !newBatch && (batchesBefore.get(id)?.qty !== qty || batchesBefore.get(id)?.value !== value),
+      ({ arrival, id, qty, value }) =>
+        !arrival && (batchesBefore.get(id)?.qty !== qty || batchesBefore.get(id)?.value !== value),
     ),
-    newBatches: allBatches.flatMap(({ newBatch, place: original_seq, ...batch }) =>
-      newBatch ? { ...newBatch, ...batch, original_seq } : [],
+    newBatches: allBatches.flatMap(({ arrival, place: original_seq, ...batch }) =>
+      arrival ? { ...arrival, ...batch, original_seq } : [],
     ),
   }
 }
@@ -162,11 +162,11 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, documentId: s
     from item_movement movement where ${isMoveOfDocumentSql(asker.shop, documentId)} order by seq desc`)
   const [latestMove] = moves
   if (!latestMove) return
-  const { dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
+  const { chooseReversalDay } = await readReversalDays(tx, asker, documentId, reversal)
   const cause: ItemCause = {
     reason: 'void',
     document: { type: typeWhenReversed(latestMove.type), id: documentId, no: latestMove.no },
-    day: dayOfUndoing(latestMove.day),
+    day: chooseReversalDay(latestMove.day),
     party: latestMove.party,
     note: reversal.reason,
     isReplaced: reversal.kind === 'correction',
@@ -179,7 +179,10 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, documentId: s
   )
 }
 
-/** Returns why the pieces that a document brought in can't be removed: they are sold, or reserved for somebody. */
+/**
+ * Returns why the pieces that a document brought in can't be removed: they are sold, reserved for somebody, or built into a phone
+ * that is being repaired. The answer names the item in the field `phone`.
+ */
 export function listItemBlockers(
   tx: Transaction,
   shop: string,

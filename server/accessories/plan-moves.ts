@@ -113,7 +113,7 @@ export async function planMoves(
     const item = items.get(itemIdOf(move))!
     const movementToUndo = 'undo' in move ? movementsToUndo.get(move.undo)! : undefined
     // An edit adds the pieces again immediately, so only its result is checked.
-    if (movementToUndo && !cause.isReplaced) refuseMissingPieces(item, movementToUndo, rules)
+    if (movementToUndo && !cause.isReplaced) refuseUndoIfPiecesGone(item, movementToUndo, rules)
     if ('out' in move) refuseShortage(item, move.out, rules)
     // Returned goods were really sold or bought before, so keep that movement. Any other undone movement was a mistake: calculate
     // the cost as if it had never happened.
@@ -132,7 +132,7 @@ export async function planMoves(
     // For an edit, also count the movements that have undone the old version.
     const undoings = pastMovements.filter(({ is_replaced, undoes }) => is_replaced && undoes)
     const newMovements = [...undoings, ...plannedMoves]
-    if (cause.reason === 'purchase') refuseRemovingMissingPieces(items, newMovements, rules)
+    if (cause.reason === 'purchase') refuseEditIfPiecesGone(items, newMovements, rules)
     refuseCostChangeInBranch(items, histories, pastMovements, newMovements)
   }
   return { plannedMoves, items, itemsBefore, undoneMovements: [...movementsToUndo.values()] }
@@ -145,7 +145,11 @@ function findMovementsToUndo(pastMovements: Movement[], ids: string[]) {
   return new Map(movements.map((movement) => [movement.id, movement]))
 }
 
-/** Adds one movement to the item's history, and calculates its value and the item after it. */
+/**
+ * Adds one movement to the item's history, and calculates its value and the item after it. `isMistake`: an undone movement is left
+ * out of the calculation, as if it had never happened. Otherwise, its pieces were really returned. In the plan, `difference` is how
+ * much more the earlier sales have really cost than was booked.
+ */
 function planMove(
   item: Item,
   history: ItemHistory,
@@ -157,26 +161,26 @@ function planMove(
   const erasesMovement = movementToUndo && isMistake
   if (erasesMovement) history.undoings.push({ id, undoes: movementToUndo.id })
   const step = erasesMovement ? undefined : insertStep(history, id, move)
-  const { itemStock, costOf } = replayHistory(history)
+  const { itemStock: recalculatedItem, costOf } = replayHistory(history)
   // If all pieces went back to the supplier, restore the average cost from before their purchase.
-  if (movementToUndo && !isMistake && itemStock.qty <= 0)
-    itemStock.average = movementToUndo.average_before ?? itemStock.average
+  if (movementToUndo && !isMistake && recalculatedItem.qty <= 0)
+    recalculatedItem.average = movementToUndo.average_before ?? recalculatedItem.average
   const value_paisa = movementToUndo
     ? 0 - movementToUndo.value_paisa
     : 'value_paisa' in move
       ? move.value_paisa
       : 0 - costOf(id)!
   return {
-    itemAfter: { ...itemStock, previousPrices: movementToUndo ?? history.previousPrices },
+    itemAfter: { ...recalculatedItem, previousPrices: movementToUndo ?? history.previousPrices },
     plannedMove: {
       id,
       item: item.id,
-      qty_delta: itemStock.qty - item.qty,
-      qty_after: itemStock.qty,
+      qty_delta: recalculatedItem.qty - item.qty,
+      qty_after: recalculatedItem.qty,
       value_paisa,
-      difference: item.value + value_paisa - itemStock.value,
+      difference: item.value + value_paisa - recalculatedItem.value,
       average_before: item.average,
-      pieces_by_batch: listPiecesByBatch(item, itemStock, step?.pieces?.pieces_by_batch[0]?.batch),
+      pieces_by_batch: listPiecesByBatch(item, recalculatedItem, step?.pieces?.pieces_by_batch[0]?.batch),
       undoes: movementToUndo?.id ?? null,
       valuation: history.valuation,
       original_seq: step?.place ?? null,
@@ -193,9 +197,10 @@ function replayHistory({ initialItem, steps, undoings }: ItemHistory) {
 }
 
 /**
- * Refuses to correct or undo an arrival if pieces that have gone to another branch since did really cost much more or less then:
- * that branch's books stay as they are. The remaining pieces take a smaller difference. For each arrival that is undone now, the
- * function calculates the item's history with and without this change, and compares the cost of the pieces that were sent away.
+ * Refuses to correct or undo an arrival if this would show that pieces which were later sent to another branch really cost much
+ * more or less than was booked: the books of that branch can't be corrected from here. A small difference is left to the pieces
+ * that this shop still has. For each arrival that is undone now, the function calculates the item's history with and without this
+ * change, and compares the cost of the sent pieces.
  */
 function refuseCostChangeInBranch(
   items: Map<string, Item>,
@@ -247,8 +252,11 @@ interface StockRules {
   canTakeReserved: boolean
 }
 
-/** Refuses to undo the arrival of pieces that have left the stock since. */
-function refuseMissingPieces(
+/**
+ * Refuses to undo the arrival of pieces that have left the stock since. New pieces must still be in their own batch. Pieces that
+ * only came back, for example from a customer, can be taken from any batch, and below zero if the shop's rules allow it.
+ */
+function refuseUndoIfPiecesGone(
   item: Item,
   { qty_delta, undoes, pieces_by_batch }: Movement,
   rules: StockRules,
@@ -260,7 +268,7 @@ function refuseMissingPieces(
 }
 
 /** Refuses an edit that removes more pieces from a purchase than the shop still has. */
-function refuseRemovingMissingPieces(items: Map<string, Item>, newMovements: MovedItem[], rules: StockRules) {
+function refuseEditIfPiecesGone(items: Map<string, Item>, newMovements: MovedItem[], rules: StockRules) {
   for (const item of items.values()) {
     const itemMovements = newMovements.filter((movement) => movement.item === item.id)
     const removedQty = 0 - sumOf(itemMovements, ({ qty_delta }) => qty_delta)
@@ -393,21 +401,21 @@ function insertStep(
 ) {
   const step: PlacedStep = { id, place: newStepPlace, qty: 0, valuation, returnedStepId: null }
   if ('undo' in move) {
-    const undoneStep = steps.find((earlierStep) => earlierStep.id === move.undo)!
+    const returnedStep = steps.find((earlierStep) => earlierStep.id === move.undo)!
     // An edited return keeps its place among the movements. But if it now belongs to a later sale, it can't come before that
     // sale.
-    step.place = Math.max(newStepPlace, undoneStep.place)
-    step.qty = -undoneStep.qty
-    step.returnedStepId = undoneStep.id
+    step.place = Math.max(newStepPlace, returnedStep.place)
+    step.qty = -returnedStep.qty
+    step.returnedStepId = returnedStep.id
   } else if ('out' in move) step.qty = -move.out
   else {
-    const { item: _, in: qty, value_paisa: value, ...newBatch } = move
-    let batch = replacedBatches.find((replacedBatch) => !replacedBatch.newBatch)
+    const { item: _, in: qty, value_paisa: value, ...batchDetails } = move
+    let batch = replacedBatches.find((replacedBatch) => !replacedBatch.arrival)
     if (!batch) {
       batch = { id, place: replacedBatches.at(-1)?.place ?? endOfHistory, qty: 0, value: 0 }
       insertByPlace(initialItem.batches, batch)
     }
-    batch.newBatch = { ...newBatch, qty_in: qty, value_in: value }
+    batch.arrival = { ...batchDetails, qty_in: qty, value_in: value }
     step.qty = qty
     step.pieces = { value, pieces_by_batch: [{ batch: batch.id, qty, value }] }
   }
@@ -437,9 +445,10 @@ function listPiecesByBatch(itemBefore: Item, itemAfter: Item, ownBatchId?: strin
     }))
     .filter(({ batch, qty, value }) => qty || value || batch === ownBatchId)
     .sort((a, b) => Number(b.batch === ownBatchId) - Number(a.batch === ownBatchId))
-  const missingQty = direction * (itemAfter.qty - itemBefore.qty) - sumOf(pieces_by_batch, ({ qty }) => qty)
-  return missingQty
-    ? [...pieces_by_batch, { batch: null, qty: missingQty, value: missingQty * itemAfter.average }]
+  const qtyWithoutBatch =
+    direction * (itemAfter.qty - itemBefore.qty) - sumOf(pieces_by_batch, ({ qty }) => qty)
+  return qtyWithoutBatch
+    ? [...pieces_by_batch, { batch: null, qty: qtyWithoutBatch, value: qtyWithoutBatch * itemAfter.average }]
     : pieces_by_batch
 }
 
@@ -513,9 +522,9 @@ async function listPastMovements(
 }
 
 /** SQL for the number of pieces by batch in a movement. */
-const piecesByBatchSql = (movement: string) => sql`(
+const piecesByBatchSql = (movementAlias: string) => sql`(
   select jsonb_object_agg(coalesce(part ->> 'batch', ''), part -> 'qty')
-  from jsonb_array_elements(${rawSql(movement)}.pieces_by_batch) part where part ->> 'qty' <> '0'
+  from jsonb_array_elements(${rawSql(movementAlias)}.pieces_by_batch) part where part ->> 'qty' <> '0'
 )`
 
 interface Undoing {
@@ -532,7 +541,7 @@ function listUndoneIds(undoings: Undoing[]) {
 
 interface Item extends ItemStock {
   id: string
-  batches: (Batch & { place: number; newBatch?: NewBatch & { qty_in: number; value_in: Paisa } })[]
+  batches: (Batch & { place: number; arrival?: NewBatch & { qty_in: number; value_in: Paisa } })[]
   label: string
   price: Paisa
   markup_pct: number | null

@@ -163,9 +163,9 @@ export const moneyMovesSql = (shop: string, period: Period) => sql`(
  * count the owner's drawings and paid taxes as `other_out` instead of `expenses`. The last column, `live_net_paisa`, stays as it is.
  */
 const moneyAdjustmentsSql = (shop: string, period: Period) => {
-  const hasMovedCashSql = (entry: string) => sql`exists (
+  const hasMovedCashSql = (entryIdColumn: string) => sql`exists (
     select from journal_line line
-    where line.shop_id = voiding_entry.shop_id and line.entry_id = ${rawSql(entry)} and account = 'cash' and ${dayInPeriodSql(period, 'line.day')}
+    where line.shop_id = voiding_entry.shop_id and line.entry_id = ${rawSql(entryIdColumn)} and account = 'cash' and ${dayInPeriodSql(period, 'line.day')}
   )`
   return sql`(
   with voided_in_period as materialized (

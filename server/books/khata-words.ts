@@ -117,8 +117,8 @@ function findEntryWords(
   const { type, movement, memo } = entry
   if (memo === correctionMemos.cost && isFirstOfEntry) return priceCorrectedWords
   if (isCorrection(memo)) return paidCorrectedWords
-  // A row that cancels an earlier row gets the same words. Its amount is on the other side (debit instead of credit, or the
-  // reverse), so swap the sides.
+  // A row that cancels an earlier row gets the same words. So does a row that takes a bill off the khata because the bill was moved
+  // to another party. The amounts of these rows are on the other side (debit instead of credit, or the reverse), so swap the sides.
   const isOppositeSide = (entry.reversal_kind !== null) !== entry.is_moved_away
   const side = entry.debit_paisa > 0 !== isOppositeSide ? 'debit' : 'credit'
   if (entry.has_cut && side === 'debit' && isLastOfEntry) return cutWords

@@ -133,7 +133,7 @@ export async function readReversalDays(
   const isBookedOnOwnDay = reversal.kind === 'correction' || is_backdated
   return {
     first_entered_on: first_entered_on ?? asker.day,
-    dayOfUndoing: (day: Day) => (isBookedOnOwnDay ? day : asker.day),
+    chooseReversalDay: (day: Day) => (isBookedOnOwnDay ? day : asker.day),
   }
 }
 
@@ -149,7 +149,7 @@ export async function reverseEntries(
   /** SQL that begins with `and` and selects some of the record's entries (`journal_entry entry`). Default: all of them. */
   entryFilter = emptySql,
 ): Promise<ReversalResult> {
-  const { first_entered_on, dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
+  const { first_entered_on, chooseReversalDay } = await readReversalDays(tx, asker, documentId, reversal)
   const entries = await listEntriesToReverse(tx, asker.shop, documentId, entryFilter)
   // If the old or the new version of a corrected record belongs to a closed day, the cash of both versions is booked today.
   const oldAndNewDays = [...entries.map(({ day }) => day), reversal.replacement_day ?? asker.day].sort()
@@ -158,7 +158,7 @@ export async function reverseEntries(
     (entries.some(({ cash_was_moved }) => cash_was_moved) ||
       !(await isDayOpen(tx, asker.shop, oldAndNewDays[0]!)))
   for (const { id, reversing_rows, cash_was_moved, ...entry } of entries) {
-    const day = dayOfUndoing(entry.day)
+    const day = chooseReversalDay(entry.day)
     const reversingEntry = {
       ...entry,
       type: typeWhenReversed(entry.type),

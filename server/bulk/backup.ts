@@ -51,7 +51,7 @@ async function* listZipEntries(
     if (filter)
       yield {
         path: `tables/${table.name}.json`,
-        pieces: readTable(database, table, filter, (count) => {
+        content: readTable(database, table, filter, (count) => {
           rowCounts[table.name] = count
         }),
       }
@@ -64,7 +64,7 @@ async function* listZipEntries(
     rows: rowCounts,
     tables_left_out: tables.filter((table) => !rowFilterSql(table, asker)).map(({ name }) => name),
   }
-  yield { path: 'about.json', pieces: [JSON.stringify(backupInfo, null, 2)] }
+  yield { path: 'about.json', content: [JSON.stringify(backupInfo, null, 2)] }
   // Search the other branches, too: a picture for one of this shop's ID checks may have been taken there.
   const shopIds = await database.snapshot((tx) => listShopIds(tx, asker))
   const pictureRows = await database.snapshot((tx) =>
@@ -75,7 +75,7 @@ async function* listZipEntries(
     ...pictureRows.flatMap((row) => row.path ?? []),
   ])) {
     const picture = await files.find([asker.shop, ...shopIds], path)
-    if (picture) yield { path: `pictures/${path}`, pieces: [picture.bytes], isCompressed: true }
+    if (picture) yield { path: `pictures/${path}`, content: [picture.bytes], isAlreadyCompressed: true }
   }
 }
 
@@ -174,8 +174,8 @@ async function* readTable(
   filter: Sql,
   onDone: (count: number) => void,
 ) {
-  const columnListSql = (names: string[], prefix = '') =>
-    rawSql(names.map((column) => `${prefix}"${column}"`).join(', '))
+  const columnListSql = (names: string[], tablePrefix = '') =>
+    rawSql(names.map((column) => `${tablePrefix}"${column}"`).join(', '))
   const publicColumnsSql = columnListSql(
     columns.filter((column) => !isSecretColumn(column)),
     'source_row.',

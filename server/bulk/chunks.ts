@@ -30,7 +30,7 @@ export interface Chunk {
   tx: Transaction
   asker: Asker
   options: BulkOptions
-  created: BulkImportResult['created']
+  createdCounts: BulkImportResult['created']
   /** True if the rows are only checked, and nothing is saved. */
   isCheck: boolean
   /** What the sheet has created so far, by key. A check needs this, because it saves nothing in the database. */
@@ -75,7 +75,7 @@ export const findProgress = (shop: string) => progressByShop.get(shop) ?? null
  * the rows are only checked, and nothing is saved.
  */
 export async function processInChunks(database: Database, { asker, options, steps, finishChunk }: Options) {
-  const created = emptyCounts()
+  const createdCounts = emptyCounts()
   const seenInSheet: Chunk['seenInSheet'] = new Map()
   const countRows = (group: Step[]) => sumOf(group, ({ rows }) => rows.length)
   try {
@@ -87,11 +87,11 @@ export async function processInChunks(database: Database, { asker, options, step
         total: countRows(steps),
       })
       await pauseForRequests()
-      const restoreState = createRestorePoint({ created, seenInSheet })
+      const restoreState = createRestorePoint({ createdCounts, seenInSheet })
       firstIndex = await database.transaction(async (tx) => {
         // Reset the counts, because a retried transaction runs this function again.
         restoreState()
-        const chunk = createChunk({ tx, asker, options, created, isCheck: !finishChunk, seenInSheet })
+        const chunk = createChunk({ tx, asker, options, createdCounts, isCheck: !finishChunk, seenInSheet })
         if (!finishChunk) return dryRun(tx, () => processSteps(chunk, steps, firstIndex))
         const nextIndex = await processSteps(chunk, steps, firstIndex)
         const rows = steps.slice(firstIndex, nextIndex).flatMap(({ rows }) => rows)
@@ -151,18 +151,18 @@ interface Collection {
  * back.
  */
 function createRestorePoint({
-  created,
+  createdCounts,
   seenInSheet,
   chunkCache = new Map(),
   createdRecords = new Set(),
-}: Pick<Chunk, 'created' | 'seenInSheet'> & Partial<Chunk>) {
-  const previousCounts = { ...created }
+}: Pick<Chunk, 'createdCounts' | 'seenInSheet'> & Partial<Chunk>) {
+  const previousCounts = { ...createdCounts }
   const collections = [seenInSheet, chunkCache, createdRecords].map((collection: Collection) => ({
     collection,
     size: collection.size,
   }))
   return () => {
-    Object.assign(created, previousCounts)
+    Object.assign(createdCounts, previousCounts)
     for (const { collection, size } of collections)
       for (const key of [...collection.keys()].slice(size)) collection.delete(key)
   }

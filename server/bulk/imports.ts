@@ -75,7 +75,7 @@ async function importSheet(database: Database, asker: Asker, request: ImportRequ
   const runId = await database.transaction((tx) => startImportRun(tx, asker, request, plan))
   let result: BulkImportResult | undefined
   const finishChunk = async (chunk: Chunk, rows: Row[], isLast: boolean) => {
-    const createdInAllRuns = { ...chunk.created }
+    const createdInAllRuns = { ...chunk.createdCounts }
     for (const kind of createdRecordKinds) createdInAllRuns[kind] += unfinishedImport?.created[kind] ?? 0
     await saveProgress(chunk, runId, { rows, created: createdInAllRuns, isLast })
     if (!isLast) return

@@ -129,9 +129,9 @@ async function replaceBuiltInRows(
 
 /** Moves models from a brand that a shop had added to the built-in brand with the same name, and deletes the shop's brand. */
 async function mergeShopBrands(tx: Transaction) {
-  const brandsWithSameName = sql`brand own join brand built_in on built_in.shop_id is null and built_in.key = own.key where own.shop_id is not null`
+  const brandsWithSameNameSql = sql`brand own join brand built_in on built_in.shop_id is null and built_in.key = own.key where own.shop_id is not null`
   await tx.run(sql`
     update model set brand_id = twin.listed_id
-    from (select own.id, built_in.id as listed_id from ${brandsWithSameName}) twin where model.brand_id = twin.id`)
-  await deleteIfUnused(tx, sql`delete from brand where id in (select own.id from ${brandsWithSameName})`)
+    from (select own.id, built_in.id as listed_id from ${brandsWithSameNameSql}) twin where model.brand_id = twin.id`)
+  await deleteIfUnused(tx, sql`delete from brand where id in (select own.id from ${brandsWithSameNameSql})`)
 }

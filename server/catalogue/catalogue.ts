@@ -122,7 +122,7 @@ const findRow = (tx: Transaction, shop: string, table: Table, filter: Sql) =>
 const hasNameSql = (table: Table, { name, brand_id }: { name: string; brand_id?: string }) =>
   sql`key = lower(regexp_replace(${name}, '\\s', '', 'g')) ${table === 'model' ? sql`and brand_id = ${brand_id}` : emptySql}`
 
-export const findName = (
+export const findCatalogueRowByName = (
   tx: Transaction,
   shop: string,
   table: Table,
@@ -136,7 +136,7 @@ export async function findOrCreateName(
   table: Table,
   row: { name: string; brand_id?: string },
 ): Promise<CatalogueRow> {
-  const existingRow = await findName(tx, asker.shop, table, row)
+  const existingRow = await findCatalogueRowByName(tx, asker.shop, table, row)
   if (existingRow) return existingRow
   // The column names are safe as SQL, because they come from the request's schema, not from the user.
   await tx.run(sql`

@@ -27,9 +27,9 @@ export const matchesGoodsSearchSql = (q: string, { words, codes, otherMatchSql }
 
 export const matchesGoodsWordSql = (
   { texts, codes: codesToFind }: GoodsWord,
-  { words, codes }: Pick<SearchedColumns, 'words' | 'codes'>,
+  { words: wordsSql, codes: codesSql }: Pick<SearchedColumns, 'words' | 'codes'>,
 ) =>
-  sql`${containsAnySql(words, texts)} ${orSql(codes && codesToFind.length > 0 && containsAnySql(codes, codesToFind))}`
+  sql`${containsAnySql(wordsSql, texts)} ${orSql(codesSql && codesToFind.length > 0 && containsAnySql(codesSql, codesToFind))}`
 
 const orSql = (other: Sql | false | undefined) => (other ? sql`or ${other}` : emptySql)
 
@@ -51,8 +51,8 @@ function containsAnySql(column: Sql, texts: string[]) {
 export const modelWordsSql = sql`(brand.words || model.words)`
 
 /** SQL for sorting: whether the name of the goods contains every typed word. Their other details are ignored. */
-export const nameMatchesSearchSql = (q: string, words: Sql) =>
-  matchesGoodsSearchSql(q, { words: sql`split_part(${words}, E'\t', 1)` })
+export const nameMatchesSearchSql = (q: string, wordsSql: Sql) =>
+  matchesGoodsSearchSql(q, { words: sql`split_part(${wordsSql}, E'\t', 1)` })
 
 /**
  * Searches for goods. If nothing is found, corrects the spelling and searches again, unless the user typed a party's name.

@@ -193,7 +193,7 @@ test('a visit ends with the next one and with a new sign-in: there is no way bac
   expect(await reach()).toEqual([403, 200])
 
   const { database } = await testApp()
-  const browser = { key: null, agent: null, ip: '127.0.0.1' }
+  const browser = { deviceKey: null, agent: null, ip: '127.0.0.1' }
   await database.transaction((tx) => signIn(tx, provider.id, 'password', { browser }))
   expect(await reach()).toEqual([403, 403])
 })

@@ -126,7 +126,7 @@ async function createCustomer(
 }
 
 export const changedByProvider = ({ user, browser }: SignedIn) =>
-  ({ by: 'super_admin', userId: user.id, agent: browser.agent }) as const
+  ({ authorKind: 'super_admin', authorId: user.id, agent: browser.agent }) as const
 
 const saveTradeLines = (tx: Transaction, business: string, modules: string[] | null) =>
   tx.run(sql`update business set modules = ${modules} where id = ${business}`)

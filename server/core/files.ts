@@ -26,10 +26,10 @@ export function createFileStore(folder: string): FileStore {
       const path = `${randomBytes(16).toString('hex')}.${extension}`
       await mkdir(join(folder, shop), { recursive: true, mode: 0o700 })
       // Write the file to the disk before a record refers to it, because shops have power cuts.
-      const file = join(folder, shop, path)
-      await writeFile(file, bytes, { flag: 'wx', mode: 0o600, flush: true }).catch(async (error) => {
+      const fullPath = join(folder, shop, path)
+      await writeFile(fullPath, bytes, { flag: 'wx', mode: 0o600, flush: true }).catch(async (error) => {
         // Delete an incomplete file: it would use the last space on a full disk.
-        await rm(file, { force: true })
+        await rm(fullPath, { force: true })
         throw error
       })
       return path
@@ -48,9 +48,9 @@ export function createFileStore(folder: string): FileStore {
     },
     async removeUnused(shop, usedPaths, savedBefore) {
       for (const path of await list(shop)) {
-        const file = join(folder, shop, path)
-        const stats = !usedPaths.has(path) && (await stat(file).catch(undefinedIfMissing))
-        if (stats && stats.mtimeMs < savedBefore) await rm(file, { force: true })
+        const fullPath = join(folder, shop, path)
+        const stats = !usedPaths.has(path) && (await stat(fullPath).catch(undefinedIfMissing))
+        if (stats && stats.mtimeMs < savedBefore) await rm(fullPath, { force: true })
       }
     },
   }

@@ -4,9 +4,9 @@ import { Zip, type ZipInputFile } from 'fflate'
 
 export interface ZipEntry {
   path: string
-  pieces: Pieces<string | Uint8Array>
+  content: Pieces<string | Uint8Array>
   /** True for pictures, which are compressed already: the archive stores them as they are. */
-  isCompressed?: boolean
+  isAlreadyCompressed?: boolean
 }
 type Pieces<Piece> = Iterable<Piece> | AsyncIterable<Piece>
 
@@ -17,11 +17,11 @@ export async function* zip(entries: Pieces<ZipEntry>): AsyncGenerator<Uint8Array
     if (error) throw error
     finishedChunks.push(bytes)
   })
-  for await (const { path, pieces, isCompressed } of entries) {
-    const entry: ZipInputFile = { filename: path, size: 0, crc: 0, compression: isCompressed ? 0 : 8 }
+  for await (const { path, content, isAlreadyCompressed } of entries) {
+    const entry: ZipInputFile = { filename: path, size: 0, crc: 0, compression: isAlreadyCompressed ? 0 : 8 }
     archive.add(entry)
     async function* readAndMeasure() {
-      for await (const piece of pieces) {
+      for await (const piece of content) {
         const bytes = typeof piece === 'string' ? Buffer.from(piece) : piece
         entry.size += bytes.length
         entry.crc = crc32(bytes, entry.crc)
@@ -29,7 +29,7 @@ export async function* zip(entries: Pieces<ZipEntry>): AsyncGenerator<Uint8Array
       }
     }
     // If the input fails, the compressor and the archive end, too.
-    const compressed = isCompressed
+    const compressed = isAlreadyCompressed
       ? readAndMeasure()
       : pipeline(Readable.from(readAndMeasure()), createDeflateRaw(), () => {})
     for await (const bytes of compressed as AsyncIterable<Uint8Array<ArrayBuffer>>) {

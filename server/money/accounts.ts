@@ -134,13 +134,13 @@ async function transferMoney(tx: Transaction, asker: Asker, request: RequestTo<'
     debit({ cash: toAccount.id, reason: 'transfer_in' }, amount),
     credit({ cash: fromAccount.id, reason: 'transfer_out' }, amount),
   ])
-  const ref = `${fromAccount.name} → ${toAccount.name}`
+  const accountNames = `${fromAccount.name} → ${toAccount.name}`
   await logActivity(tx, asker, {
     action: 'create',
     entity: 'ledger_group',
-    ref,
+    ref: accountNames,
     amount_paisa: amount,
-    security: { kind: 'transfer', label: ref, ref: document.no, reason: request.note },
+    security: { kind: 'transfer', label: accountNames, ref: document.no, reason: request.note },
   })
   return { id: document.id }
 }

@@ -94,7 +94,7 @@ export async function replaceDebt(
     await createDebt(tx, asker, debt)
     return debt.amount_paisa
   }
-  await rewriteDebt(tx, asker, oldDocumentId, debt)
+  await updateDebtAndSettlements(tx, asker, oldDocumentId, debt)
   const { due_paisa, credit_paisa } = (await findDebt(tx, asker.shop, debt.document.id))!
   // An edit uses the customer's money only if it leaves more unpaid than before.
   if (debt.amount_paisa || previousDebt.amount_paisa)
@@ -111,7 +111,7 @@ export async function replaceDebt(
  * Turns the debt of an edited document into that of its new version. If the new version owes less, the money that had paid the
  * difference becomes free money again. The latest settlements are reduced first.
  */
-export async function rewriteDebt(
+export async function updateDebtAndSettlements(
   tx: Transaction,
   { shop, day: today }: Asker,
   oldDocumentId: string,
@@ -156,7 +156,7 @@ export async function changeDebt(tx: Transaction, asker: Asker, documentId: stri
  * Moves a debt to another party, because the document was entered for the wrong one. What the first party had paid on the
  * document is that party's money again.
  */
-export async function moveDebt(tx: Transaction, asker: Asker, documentId: string, newPartyId: string) {
+export async function moveDebtToParty(tx: Transaction, asker: Asker, documentId: string, newPartyId: string) {
   const { party_id } = (await findDebt(tx, asker.shop, documentId))!
   if (party_id === newPartyId) return
   await tx.run(sql`
@@ -172,7 +172,7 @@ export async function moveDebt(tx: Transaction, asker: Asker, documentId: string
  * due. The rest becomes free money: it doesn't pay debts that are promised for later, because the document may be entered again.
  */
 export async function deleteDebt(tx: Transaction, asker: Asker, documentId: string) {
-  const paymentIds = await tx.list<{ id: string }>(sql`
+  const paymentsToReuse = await tx.list<{ id: string }>(sql`
     select payment.id from settlement join payment on payment.shop_id = settlement.shop_id and payment.id = made_by
     where settlement.shop_id = ${asker.shop} and ${documentId} in (debit_id, credit_id) and made_by <> ${documentId} and not has_chosen_bills
     group by payment.id, day, payment.at order by day, payment.at`)
@@ -187,7 +187,7 @@ export async function deleteDebt(tx: Transaction, asker: Asker, documentId: stri
   // If the bill was paid in full at the counter, the khata hasn't changed.
   if (!debt?.has_moved) return
   await settleAfterKhataChange(tx, asker, debt.party_id)
-  for (const { id } of paymentIds) await payWithPayment(tx, asker, debt.party_id, id, 'due')
+  for (const { id } of paymentsToReuse) await payWithPayment(tx, asker, debt.party_id, id, 'due')
 }
 
 /**

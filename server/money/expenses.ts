@@ -128,7 +128,7 @@ async function correctExpense(
     where shop_id = ${asker.shop} and id = ${id}`)
   await bookExpense(tx, asker, id, reversalResult)
   const correctedExpense = await readExpense(tx, asker.shop, id)
-  const edit = describeEdit(listMainFields(previousExpense), listMainFields(correctedExpense))
+  const edit = describeEdit(pickComparedFields(previousExpense), pickComparedFields(correctedExpense))
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'expense',
@@ -144,7 +144,7 @@ async function correctExpense(
   return correctedExpense
 }
 
-const listMainFields = (expense: Expense) => ({
+const pickComparedFields = (expense: Expense) => ({
   category: expense.category_name,
   description: expense.description,
   staff: expense.staff_name,

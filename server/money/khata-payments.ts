@@ -56,7 +56,7 @@ export const khataSourceNames = {
 }
 
 /** The English words on the khata, where "you" could be the shop or the customer. */
-const neutralEnglishNames: Record<keyof typeof khataSourceNames, string> = {
+const englishNamesWithoutYou: Record<keyof typeof khataSourceNames, string> = {
   advance: 'from the advance',
   opening_balance: 'from the old balance',
   phone: 'from the phone that the shop bought',
@@ -83,13 +83,13 @@ export async function addKhataPaymentNotes(
   return rows.map((row) => {
     const salePayments = payments.filter(({ sale_id }) => isSale(row) && sale_id === row.document_id)
     if (!salePayments.length) return row
-    const describe = (language: keyof KhataWords) => {
+    const composeNote = (language: keyof KhataWords) => {
       const texts = salePayments.map(({ source, paisa }) => {
-        const name = language === 'en' ? neutralEnglishNames[source] : khataSourceNames[source][language]
+        const name = language === 'en' ? englishNamesWithoutYou[source] : khataSourceNames[source][language]
         return `${formatAmount(paisa, { decimals: 0 })} ${name[0]!.toLowerCase()}${name.slice(1)}`
       })
       return [row.note?.[language], `${paidWord[language]}: ${texts.join(' + ')}`].filter(Boolean).join(' · ')
     }
-    return { ...row, note: createKhataWords(describe('en'), describe('roman'), describe('ur')) }
+    return { ...row, note: createKhataWords(composeNote('en'), composeNote('roman'), composeNote('ur')) }
   })
 }

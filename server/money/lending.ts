@@ -15,7 +15,7 @@ import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/htt
 import { cancelOutdatedMessages, readLastSentAt } from '../core/messages.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
 import { changeDebt, settleAfterKhataChange } from './debts.ts'
-import { isDocument, listOpenDebts, type OpenDebt, sortAsCovered } from './open-debts.ts'
+import { isDocument, listOpenDebts, type OpenDebt, sortInCoveringOrder } from './open-debts.ts'
 import { type Settlement, saveSettlements, settle } from './settlements.ts'
 
 /** Len-den: money lent or borrowed without a bill. It is repaid by len-den in the other direction, or by a normal payment. */
@@ -100,11 +100,11 @@ async function settleOpenBills(
 }
 
 /**
- * Plans what "Adjust" sets against each other, in the order in which it is covered already. So nobody is asked for more afterwards.
- * Len-den pays only documents.
+ * Plans which debts the button "Adjust against bills" sets against each other. The plan uses the order in which other money on the
+ * khata covers the debts already, so that nobody is asked for more afterwards. Len-den pays only documents.
  */
 async function planSettlement(tx: Transaction, shop: string, partyId: string) {
-  const openDebts = sortAsCovered(await listOpenDebts(tx, shop, partyId))
+  const openDebts = sortInCoveringOrder(await listOpenDebts(tx, shop, partyId))
   const selectDebts = (direction: Direction, isWanted: (debt: OpenDebt) => boolean) =>
     openDebts.filter((debt) => debt.direction === direction && isWanted(debt))
   const isLending = ({ type }: OpenDebt) => type === 'lending'
@@ -125,7 +125,7 @@ async function planSettlement(tx: Transaction, shop: string, partyId: string) {
  */
 function sumSettled(settlements: Settlement[], source: keyof LendingSummary['settle']) {
   const findSource = (settlement: Settlement) => {
-    const [moneyDebt, ...otherMoneyDebts] = [settlement.paying, settlement.paid].filter(
+    const [moneyDebt, ...otherMoneyDebts] = [settlement.payingDebt, settlement.paidDebt].filter(
       (debt) => !isDocument(debt),
     )
     if (!moneyDebt || otherMoneyDebts.length) return 'both'

@@ -26,7 +26,10 @@ interface OpenDebtRow extends Omit<OpenDebt, 'asked_from'> {
   settled_paisa: Paisa
 }
 
-/** Lists what is open on a khata, old balances first, and then by age. Each installment of a sale is a debt of its own. */
+/**
+ * Lists what is open on a khata, old balances first, and then by age. Each installment of a sale is a debt of its own. A credit on
+ * a document is a debt of the other side.
+ */
 export async function listOpenDebts(tx: Transaction, shop: string, partyId: string): Promise<OpenDebt[]> {
   const rows = await listViaJson<OpenDebtRow>(
     tx,
@@ -49,12 +52,12 @@ export async function listOpenDebts(tx: Transaction, shop: string, partyId: stri
  */
 function splitInstallments({ due_date, plan, settled_paisa, ...debt }: OpenDebtRow): OpenDebt[] {
   if (!plan) return [{ ...debt, asked_from: due_date && addDays(due_date, 1) }]
-  let [unassignedPayments, unpaid] = [settled_paisa, debt.paisa]
+  let [unassignedPayments, remainingDebt] = [settled_paisa, debt.paisa]
   return installmentSchedule(plan).flatMap(({ seq, due_date, amount_paisa }) => {
-    const open = Math.max(0, amount_paisa - unassignedPayments)
-    const paisa = seq === plan.months ? unpaid : Math.min(unpaid, open)
+    const unpaidInstallment = Math.max(0, amount_paisa - unassignedPayments)
+    const paisa = seq === plan.months ? remainingDebt : Math.min(remainingDebt, unpaidInstallment)
     unassignedPayments = Math.max(0, unassignedPayments - amount_paisa)
-    unpaid -= paisa
+    remainingDebt -= paisa
     return paisa ? [{ ...debt, paisa, asked_from: addDays(due_date, -1) }] : []
   })
 }
@@ -80,7 +83,7 @@ export const isDocument = ({ type }: OpenDebt) => type !== 'payment' && type !==
  * Sorts debts in the order in which other money on the khata covers them: bills come last, the oldest first. `left-to-pay.ts` uses the
  * same order.
  */
-export const sortAsCovered = (debts: OpenDebt[]): OpenDebt[] => {
+export const sortInCoveringOrder = (debts: OpenDebt[]): OpenDebt[] => {
   const isBill = (debt: OpenDebt) => isDocument(debt) && !debt.is_credit
   return debts.toSorted((a, b) => Number(isBill(a)) - Number(isBill(b)))
 }

@@ -35,8 +35,8 @@ import {
   insertDebt,
   laterPayments,
   type NewDebt,
-  rewriteDebt,
   settleAfterKhataChange,
+  updateDebtAndSettlements,
 } from './debts.ts'
 import { paymentTokenSql } from './lending.ts'
 import { type ChosenDebt, payWithPayment, type Settlement } from './settlements.ts'
@@ -101,7 +101,7 @@ export async function bookPayment(
     has_chosen_bills: chosenDebts !== undefined,
   }
   const payment = await saveAndPostPayment(tx, asker, party, record)
-  await insertDebt(tx, asker, describeDebt(party, payment, record))
+  await insertDebt(tx, asker, paymentAsDebt(party, payment, record))
   await settleAfterKhataChange(tx, asker, party.id)
   const { settlements, rest: unusedAmount } = await payWithPayment(
     tx,
@@ -131,7 +131,7 @@ export async function bookPayment(
 }
 
 /** A payment is a debt of the side that got the money, until it has paid something. */
-const describeDebt = (
+const paymentAsDebt = (
   party: Khata,
   document: { id: string; no: string },
   { direction, is_lending, day, amount_paisa, due_date }: PaymentRecord,
@@ -167,10 +167,10 @@ async function resolveEditedBills(tx: Transaction, shop: string, chosenDebts: Ch
 /** What was paid on each document. One payment can pay several phones, or several installments, of the same bill. */
 function sumByDocument(settlements: Settlement[]): PaymentResult['allocations'] {
   const documents = new Map<string, { document_no: string; paisa: Paisa }>()
-  for (const { paid, amount_paisa } of settlements) {
-    if (paid.type === 'payment' || paid.type === 'lending') continue
-    const paisa = amount_paisa + (documents.get(paid.id)?.paisa ?? 0)
-    documents.set(paid.id, { document_no: paid.no, paisa })
+  for (const { paidDebt, amount_paisa } of settlements) {
+    if (paidDebt.type === 'payment' || paidDebt.type === 'lending') continue
+    const paisa = amount_paisa + (documents.get(paidDebt.id)?.paisa ?? 0)
+    documents.set(paidDebt.id, { document_no: paidDebt.no, paisa })
   }
   return [...documents].map(([document_id, { document_no, paisa }]) => ({
     document_id,
@@ -283,7 +283,7 @@ export async function correctPayment(
     due_date: payment.is_lending ? (correction.due_date ?? null) : null,
   }
   const correctedPayment = await saveAndPostPayment(tx, asker, party, record, { ...payment, reversalResult })
-  await rewriteDebt(tx, asker, id, describeDebt(party, correctedPayment, record))
+  await updateDebtAndSettlements(tx, asker, id, paymentAsDebt(party, correctedPayment, record))
   await settleAfterKhataChange(tx, asker, party.id)
   if (amount > payment.amount_paisa) {
     const chosenDebts = payment.has_chosen_bills

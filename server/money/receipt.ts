@@ -13,7 +13,7 @@ import {
   billLineTable,
   labelledValues,
   largeAmount,
-  person,
+  renderPerson,
   stamp,
   summarySentence,
 } from '../core/documents/page-elements.ts'
@@ -39,7 +39,7 @@ async function printReceipt(
 
   const sections = [
     isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
-    person(paper, { name: bilingualName(party.name, party.name_ur), details: [party.phone] }),
+    renderPerson(paper, { name: bilingualName(party.name, party.name_ur), details: [party.phone] }),
     largeAmount(paper, payment.amount_paisa, { gone: isDeleted }),
     labelledValues(paper, [
       figure('day', 'Date', 'تاریخ', payment.day),

@@ -8,8 +8,8 @@ import {
   isDocument,
   listOpenDebts,
   type OpenDebt,
-  sortAsCovered,
   sortForPayment,
+  sortInCoveringOrder,
 } from './open-debts.ts'
 
 /*
@@ -18,8 +18,8 @@ import {
  */
 
 export interface Settlement {
-  paid: OpenDebt
-  paying: OpenDebt
+  paidDebt: OpenDebt
+  payingDebt: OpenDebt
   amount_paisa: Paisa
   /** The phone that the money was meant for. */
   device_id?: string | null
@@ -35,14 +35,14 @@ export function settle(
 ): Settlement[] {
   const settlements: Settlement[] = []
   let remainingAmount = limit
-  for (const paying of payingDebts)
-    for (const paid of paidDebts) {
-      const amount_paisa = Math.min(paid.paisa, paying.paisa, remainingAmount)
+  for (const payingDebt of payingDebts)
+    for (const paidDebt of paidDebts) {
+      const amount_paisa = Math.min(paidDebt.paisa, payingDebt.paisa, remainingAmount)
       if (amount_paisa <= 0) continue
-      paid.paisa -= amount_paisa
-      paying.paisa -= amount_paisa
+      paidDebt.paisa -= amount_paisa
+      payingDebt.paisa -= amount_paisa
       remainingAmount -= amount_paisa
-      settlements.push({ paid, paying, amount_paisa })
+      settlements.push({ paidDebt, payingDebt, amount_paisa })
     }
   return settlements
 }
@@ -54,10 +54,10 @@ export async function saveSettlements(
   settlements: Settlement[],
 ) {
   if (!settlements.length) return
-  const rows = settlements.map(({ paid, paying, ...part }) =>
-    paid.direction === 'in'
-      ? { debit_id: paid.id, credit_id: paying.id, ...part }
-      : { debit_id: paying.id, credit_id: paid.id, ...part },
+  const rows = settlements.map(({ paidDebt, payingDebt, ...settlementFields }) =>
+    paidDebt.direction === 'in'
+      ? { debit_id: paidDebt.id, credit_id: payingDebt.id, ...settlementFields }
+      : { debit_id: payingDebt.id, credit_id: paidDebt.id, ...settlementFields },
   )
   await tx.run(sql`
     insert into settlement (shop_id, party_id, debit_id, credit_id, amount_paisa, made_by, device_id, at)
@@ -107,8 +107,8 @@ export async function settleLendings(tx: Transaction, asker: Asker, partyId: str
       asker.day,
     )
   const settlements = settle(listLendings('in'), listLendings('out')).map((settlement) => {
-    const isPaidDebtNewer = openDebts.indexOf(settlement.paid) > openDebts.indexOf(settlement.paying)
-    return { ...settlement, made_by: isPaidDebtNewer ? settlement.paid.id : settlement.paying.id }
+    const isPaidDebtNewer = openDebts.indexOf(settlement.paidDebt) > openDebts.indexOf(settlement.payingDebt)
+    return { ...settlement, made_by: isPaidDebtNewer ? settlement.paidDebt.id : settlement.payingDebt.id }
   })
   await saveSettlements(tx, asker, partyId, settlements)
 }
@@ -121,17 +121,17 @@ export async function settleLendings(tx: Transaction, asker: Asker, partyId: str
 export async function payFromKhata(tx: Transaction, asker: Asker, partyId: string, documentId: string) {
   const openDebts = await listOpenDebts(tx, asker.shop, partyId)
   const paidDebts = openDebts.filter(({ id }) => id === documentId)
-  const [document] = paidDebts
-  if (!document) return
+  const [documentDebt] = paidDebts
+  if (!documentDebt) return
   const otherDebts = openDebts.filter(
-    (debt) => debt.direction === document.direction && debt.id !== documentId,
+    (debt) => debt.direction === documentDebt.direction && debt.id !== documentId,
   )
   // The shop pays for what it buys in money, even if the seller owes it a bill. Only the button "Adjust against bills" sets the
   // two against each other.
-  const isPaidInMoney = document.direction === 'out' && !document.is_credit
+  const isPaidInMoney = documentDebt.direction === 'out' && !documentDebt.is_credit
   const payingDebts = openDebts.filter(
     (debt) =>
-      debt.direction !== document.direction &&
+      debt.direction !== documentDebt.direction &&
       debt.type !== 'lending' &&
       isDue(debt, asker.day) &&
       !(isPaidInMoney && isDocument(debt) && !debt.is_credit),
@@ -161,42 +161,47 @@ export interface ChosenDebt {
 }
 
 /**
- * Pays debts with a payment. `chosenDebts`: what the money is for. `due`: what is due today. Absent: what is due, and then what is
- * promised for later. Returns what the payment has paid, and what is left of it.
+ * Pays debts with a payment. `debtsToPay`: the debts that the user has chosen, or `due` for what is due today. Absent: what is due,
+ * and then what is promised for later. Returns what the payment has paid, and what is left of it.
  */
 export async function payWithPayment(
   tx: Transaction,
   asker: Asker,
   partyId: string,
   paymentId: string,
-  chosenDebts?: ChosenDebt[] | 'due',
+  debtsToPay?: ChosenDebt[] | 'due',
 ) {
   const openDebts = await listOpenDebts(tx, asker.shop, partyId)
-  const payment = openDebts.find(({ id }) => id === paymentId)
+  const paymentDebt = openDebts.find(({ id }) => id === paymentId)
   // `settleLendings` pays with len-den.
-  if (!payment || payment.type === 'lending') return { settlements: [], rest: payment?.paisa ?? 0 }
-  const settlements = Array.isArray(chosenDebts)
-    ? payChosenDebts(openDebts, payment, chosenDebts)
-    : payOldestFirst(openDebts, payment, asker.day, chosenDebts === 'due')
+  if (!paymentDebt || paymentDebt.type === 'lending')
+    return { settlements: [], rest: paymentDebt?.paisa ?? 0 }
+  const settlements = Array.isArray(debtsToPay)
+    ? payChosenDebts(openDebts, paymentDebt, debtsToPay)
+    : payUncoveredFirst(openDebts, paymentDebt, asker.day, debtsToPay === 'due')
   await saveSettlements(
     tx,
     asker,
     partyId,
     settlements.map((settlement) => ({ made_by: paymentId, ...settlement })),
   )
-  return { settlements, rest: payment.paisa }
+  return { settlements, rest: paymentDebt.paisa }
 }
 
 /**
  * Pays the debts that the user has chosen for a payment. If he has chosen none, the money is for no bill, so it pays repairs,
  * labs' charges and credits.
  */
-function payChosenDebts(openDebts: OpenDebt[], payment: OpenDebt, chosenDebts: ChosenDebt[]): Settlement[] {
-  const owedDebts = openDebts.filter(({ direction }) => direction !== payment.direction)
-  if (!chosenDebts.length) return settle(owedDebts.filter(isNoBill), [payment])
+function payChosenDebts(
+  openDebts: OpenDebt[],
+  paymentDebt: OpenDebt,
+  chosenDebts: ChosenDebt[],
+): Settlement[] {
+  const owedDebts = openDebts.filter(({ direction }) => direction !== paymentDebt.direction)
+  if (!chosenDebts.length) return settle(owedDebts.filter(isNoBill), [paymentDebt])
   return chosenDebts.flatMap(({ document_id, device_id, amount_paisa }) => {
     const documentDebts = owedDebts.filter(({ id }) => id === document_id)
-    return settle(documentDebts, [payment], amount_paisa).map((settlement) => ({
+    return settle(documentDebts, [paymentDebt], amount_paisa).map((settlement) => ({
       ...settlement,
       device_id: device_id ?? null,
     }))
@@ -210,25 +215,32 @@ const isNoBill = ({ type, is_credit }: OpenDebt) =>
  * Pays first what is left to pay, and then what other money on the khata covers already. So the payer isn't asked again for what he
  * has paid.
  */
-function payOldestFirst(openDebts: OpenDebt[], payment: OpenDebt, day: Day, onlyDue: boolean): Settlement[] {
-  const isNewer = (debt: OpenDebt) => openDebts.indexOf(debt) > openDebts.indexOf(payment)
+function payUncoveredFirst(
+  openDebts: OpenDebt[],
+  paymentDebt: OpenDebt,
+  day: Day,
+  onlyDue: boolean,
+): Settlement[] {
+  const isNewerThanPayment = (debt: OpenDebt) => openDebts.indexOf(debt) > openDebts.indexOf(paymentDebt)
   const isLending = ({ type }: OpenDebt) => type === 'lending'
-  const owedDebts = openDebts.filter(({ direction }) => direction !== payment.direction)
+  const owedDebts = openDebts.filter(({ direction }) => direction !== paymentDebt.direction)
   const coveredParts = settle(
-    sortAsCovered(owedDebts.filter((debt) => !isLending(debt))),
-    openDebts.filter((debt) => debt.direction === payment.direction && debt !== payment),
+    sortInCoveringOrder(owedDebts.filter((debt) => !isLending(debt))),
+    openDebts.filter((debt) => debt.direction === paymentDebt.direction && debt !== paymentDebt),
   )
   // A payment doesn't pay back len-den that is newer than the payment.
   const payableDebts = sortForPayment(
-    owedDebts.filter((debt) => (!isLending(debt) || !isNewer(debt)) && (!onlyDue || isDue(debt, day))),
+    owedDebts.filter(
+      (debt) => (!isLending(debt) || !isNewerThanPayment(debt)) && (!onlyDue || isDue(debt, day)),
+    ),
     day,
   )
-  const uncoveredParts = settle(payableDebts, [payment])
+  const uncoveredParts = settle(payableDebts, [paymentDebt])
   // The payment has now paid what no other money covers. The rest of the payment pays the covered debts, so make them open again.
-  for (const { paid, amount_paisa } of coveredParts) paid.paisa += amount_paisa
-  return [...uncoveredParts, ...settle(payableDebts, [payment])].map((settlement) =>
+  for (const { paidDebt, amount_paisa } of coveredParts) paidDebt.paisa += amount_paisa
+  return [...uncoveredParts, ...settle(payableDebts, [paymentDebt])].map((settlement) =>
     // If the paid document is newer than the payment, save the document as the cause of the settlement. The payment then doesn't
     // prevent the deletion of the document.
-    isNewer(settlement.paid) ? { ...settlement, made_by: settlement.paid.id } : settlement,
+    isNewerThanPayment(settlement.paidDebt) ? { ...settlement, made_by: settlement.paidDebt.id } : settlement,
   )
 }

@@ -61,7 +61,8 @@ const maxSearchWords = 8
 
 /**
  * Lists the parties that match a search. Includes names that only sound like the typed words, so that nobody enters a customer a
- * second time. `first`: parties of this kind are sorted first.
+ * second time. `first`: parties of this kind are sorted first. `as_written`: a word in Latin letters must be spelled as in the
+ * name.
  */
 async function listParties(
   tx: Transaction,
@@ -121,7 +122,7 @@ function readParty(tx: Transaction, filter: Sql): Promise<Party> {
 }
 
 export async function addParty(tx: Transaction, asker: Asker, party: RequestTo<'POST /parties'>) {
-  await refuseTakenPhone(tx, asker.shop, party.phone)
+  await refuseTakenPhoneNumber(tx, asker.shop, party.phone)
   const { id } = await tx.one<{ id: string }>(sql`
     insert into party
       (shop_id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, last_dealt_at)
@@ -143,7 +144,7 @@ export async function changeParty(
   // Don't convert an unchanged phone number that is stored in an old format. Another khata may already have the number in the new
   // format, and the change would be refused.
   if (party.phone && changes.phone === phoneForApi(party.phone)) changes.phone = party.phone
-  if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone)
+  if (changes.phone !== party.phone) await refuseTakenPhoneNumber(tx, asker.shop, changes.phone)
   const name = changes.name ?? party.name
   // Clear the Urdu name: it translated the old name.
   if (name !== party.name) changes.name_ur ??= null
@@ -173,7 +174,7 @@ export async function changeParty(
   return changedParty
 }
 
-async function refuseTakenPhone(tx: Transaction, shop: string, phone: string | null | undefined) {
+async function refuseTakenPhoneNumber(tx: Transaction, shop: string, phone: string | null | undefined) {
   if (!phone) return
   const otherParty = await tx.find<{ name: string }>(
     sql`select name from party where shop_id = ${shop} and phone = ${phone} and ${isPartyListedSql}`,

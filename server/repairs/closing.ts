@@ -1,6 +1,6 @@
 import { type Paisa, sumOf, toPaisa, toRupees } from '../../contract/money.ts'
 import { repairStage } from '../../contract/repairs/values.ts'
-import { moveItems, movesByLine } from '../accessories/moves.ts'
+import { assignMovesToLines, moveItems } from '../accessories/moves.ts'
 import { findOrCreateCashAccount } from '../books/cash-accounts.ts'
 import { credit, debit, type JournalLine, postEntry } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
@@ -96,8 +96,8 @@ async function closeRepair(
 }
 
 /**
- * Applies the shop's rules for low prices to the total of the bill. With the owner's PIN, any total is allowed, for example 0 for
- * a repair under warranty.
+ * Applies the shop's rules for low prices to the total of the bill. With the owner's PIN, any total is allowed, for example 0 for a
+ * repair under warranty. `partSums`: what the used parts have cost together, and the sum of their lowest allowed prices.
  */
 async function checkBillPrice(
   tx: Transaction,
@@ -181,7 +181,7 @@ async function removePartsFromStock(tx: Transaction, asker: Asker, repair: Repai
     from repair_part part where ${isOfRepairSql} and item_id is not null order by position`)
   const cause = { reason: 'repair', document: repairDocument(repair), party: repair.party_id } as const
   const moves = await moveItems(tx, asker, cause, parts)
-  for (const [{ position }, { value_paisa }] of movesByLine(parts, moves))
+  for (const [{ position }, { value_paisa }] of assignMovesToLines(parts, moves))
     await tx.run(sql`
       update repair_part set cost_paisa = ${0 - value_paisa} where ${isOfRepairSql} and position = ${position}`)
   return {
@@ -201,7 +201,7 @@ async function returnToStock(
   { repairCost, note }: { repairCost?: Paisa; note: string | null | undefined },
 ) {
   const [moveToRepair] = await listMovedUnits(tx, asker.shop, repair.id, 'sent_to_repair')
-  const { unit, before } = moveToRepair!
+  const { unit, before: stateBeforeRepair } = moveToRepair!
   const newCost = unit.cost_paisa + (repairCost ?? 0)
   await applyUnitEvents(tx, asker, [
     {
@@ -210,7 +210,7 @@ async function returnToStock(
       document: repairDocument(repair),
       changes:
         repairCost === undefined
-          ? { status: unit.faults.length ? 'faulty' : before.status! }
+          ? { status: unit.faults.length ? 'faulty' : stateBeforeRepair.status! }
           : { faults: [], cost_paisa: newCost },
       amount_paisa: repairCost || null,
       data: { note },

@@ -30,7 +30,7 @@ async function createRepair(tx: Transaction, asker: Asker, request: NewRepairReq
 
   const repair = { id: randomUUID(), no: await allocateDocumentNumber(tx, shop, 'repair', 'R'), device_desc }
   const advance = toPaisa(request.advance)
-  const statusToken = party_id && randomBytes(16).toString('base64url')
+  const publicStatusToken = party_id && randomBytes(16).toString('base64url')
   if (unit)
     await applyUnitEvents(tx, asker, [
       {
@@ -48,7 +48,7 @@ async function createRepair(tx: Transaction, asker: Asker, request: NewRepairReq
       received_accessories, technician_id, promised_at, estimate_paisa, advance_paisa, status_token, day, user_id, created_at)
     values (${shop}, ${repair.id}, ${repair.no}, 'received', ${party_id}, ${unit?.id ?? null}, ${device_desc}, ${imei},
       ${[...new Set(request.fault_codes)]}, ${fault_text}, ${[...new Set(request.received_accessories)]}, ${technician_id},
-      ${request.promised_at ?? null}, ${toPaisa(request.estimate)}, ${advance}, ${statusToken}, ${day}, ${user.id}, ${at})`)
+      ${request.promised_at ?? null}, ${toPaisa(request.estimate)}, ${advance}, ${publicStatusToken}, ${day}, ${user.id}, ${at})`)
   await postEntry(tx, asker, repairEntry(repair, party_id), [
     debit({ cash: await findOrCreateCashAccount(tx, shop, day, null), reason: 'repairs' }, advance),
     credit('suspense', advance),

@@ -12,7 +12,7 @@ import {
   billLineTable,
   labelledValues,
   paragraph,
-  person,
+  renderPerson,
   signatures,
   stamp,
   totals,
@@ -69,7 +69,7 @@ function printRepairSlip(
     rupees > 0 && figure('rupees', en, ur, rupees, options)
   const sections = [
     isCalledOff && stamp(paper, repairStatusWords[repair.status]),
-    person(paper, {
+    renderPerson(paper, {
       name: customer ? bilingualName(customer.name, customer.name_ur) : ownDeviceWords,
       details: [customer?.phone],
     }),

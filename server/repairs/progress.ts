@@ -111,10 +111,10 @@ async function queuePickupMessage(tx: Transaction, shop: string, { id, no, party
   if (!party_id) return
   const { phone, ...customer } = await readKhata(tx, shop, party_id)
   if (!phone) return
-  const { language, shopName, words, nameOf } = await readMessageLocale(tx, shop)
+  const { language, shopName, words: phrases, nameOf } = await readMessageLocale(tx, shop)
   const urduText = `آپ کا ${device_desc} (${no}) ٹھیک ہو گیا ہے۔ ${shopName} سے لے جائیں۔`
   const englishText = `your ${device_desc} (${no}) is ready. Please collect it from ${shopName}.`
-  const body = words.letter(nameOf(customer), language === 'ur' ? urduText : englishText)
+  const body = phrases.letter(nameOf(customer), language === 'ur' ? urduText : englishText)
   await queueMessage(tx, shop, {
     topic: 'repair_ready',
     about: id,

@@ -49,7 +49,10 @@ async function reopenRepair(
   })
 }
 
-/** SQL for the journal entries that closed the repair. */
+/**
+ * SQL for the journal entries that closed the repair. For a phone of the shop, these are the entries without a party: the others
+ * are the charges of labs.
+ */
 const closingEntriesSql = ({ party_id }: Repair) =>
   party_id
     ? sql`and exists (

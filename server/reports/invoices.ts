@@ -93,10 +93,11 @@ function billQueries(
   )
 }
 
+/** SQL for the goods of the bill, return or repair in the row named `shown`, as text. */
 function shownGoodsSql(shop: string) {
-  const returnedGoodsSql = (bill: BillKind) => sql`(
+  const returnedGoodsSql = (billKind: BillKind) => sql`(
     select string_agg(${lineTextSql}, ', ' order by back.position) from bill_return_line back
-    join ${rawSql(`${bill}_line line on line.shop_id = back.shop_id and line.id = ${bill}_line_id`)}
+    join ${rawSql(`${billKind}_line line on line.shop_id = back.shop_id and line.id = ${billKind}_line_id`)}
     where back.shop_id = ${shop} and back.return_id = shown.id)`
   return sql`case kind
     when 'sale' then (select ${goodsTextSql('sale')} from sale where shop_id = ${shop} and id = shown.id)
@@ -107,7 +108,10 @@ function shownGoodsSql(shop: string) {
   end`
 }
 
-/** SQL for the bills that match the search text, on any day. Without a search text: the bills of the requested days. */
+/**
+ * SQL for the bills that match the search text, on any day. Without a search text: the bills of the requested days. The tables
+ * `people`, `sold` and `bought` come from `searchMatchesCteSql`.
+ */
 function matchesFilterSql(table: Table, { q, ...period }: Filter): Sql {
   const bill = rawSql(table)
   if (!q) return dayInPeriodSql(period, `${table}.day`)
@@ -133,8 +137,8 @@ const normalizeNumber = (q: string) =>
 /** The `with` clause of the search: it finds the parties that match the search text, and the bill lines with a matching IMEI. */
 function searchMatchesCteSql(shop: string, q: string): Sql {
   const number = normalizeNumber(q)
-  const linesWithUnitSql = (bill: BillKind) => sql`(
-    select id, ${rawSql(bill)}_id as bill_id from ${rawSql(bill)}_line
+  const linesWithUnitSql = (billKind: BillKind) => sql`(
+    select id, ${rawSql(billKind)}_id as bill_id from ${rawSql(billKind)}_line
     where shop_id = ${shop} and device_id = any(array(select id from unit)))`
   return sql`
     with people as materialized (select id from party where shop_id = ${shop} and ${partyMatchesSql(q)}),

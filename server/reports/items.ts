@@ -64,7 +64,7 @@ async function readItemsToOrder(tx: Transaction, shop: string): Promise<ItemsToO
   return { count: groups.flatMap(({ lines }) => lines).length, groups }
 }
 
-/** The value of all items. The cost is exactly the amount in the ledger. */
+/** Reads the value of all items. `units` is the number of their pieces. The cost is exactly the amount in the ledger. */
 async function readItemsValue(tx: Transaction, shop: string): Promise<ItemsValue> {
   const costSql = sql`coalesce(sum(value_paisa), 0)::bigint`
   const retailSql = sql`coalesce(sum(qty * price_paisa), 0)::bigint`

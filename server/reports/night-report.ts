@@ -50,11 +50,11 @@ export const nightReportWorker = createDailyWorker('night_report', async (tx, sh
     shop,
     topic,
     reportedDay,
-    ownerAddresses(settings, settings.owner_daily_report_whatsapp),
+    listReportRecipients(settings, settings.owner_daily_report_whatsapp),
   )
 })
 
-const ownerAddresses = (settings: NotificationSettings, includesWhatsapp: boolean) =>
+const listReportRecipients = (settings: NotificationSettings, includesWhatsapp: boolean) =>
   listOwnerRecipients(settings, { whatsapp: includesWhatsapp, email: settings.owner_daily_report_email })
 
 /**
@@ -63,8 +63,8 @@ const ownerAddresses = (settings: NotificationSettings, includesWhatsapp: boolea
  */
 async function queueRequestedReport(tx: Transaction, asker: Asker) {
   await lockBusinessForWrite(tx, asker.business)
-  const addresses = ownerAddresses(await readNotificationSettings(tx, asker.shop), true)
-  if (!addresses.length) throw new Refusal('no_owner_address')
+  const recipients = listReportRecipients(await readNotificationSettings(tx, asker.shop), true)
+  if (!recipients.length) throw new Refusal('no_owner_address')
   await logActivity(tx, asker, {
     action: 'send',
     entity: 'day_report',
@@ -76,12 +76,12 @@ async function queueRequestedReport(tx: Transaction, asker: Asker) {
   const recentMessages = await listMessages(
     tx,
     sql`shop_id = ${asker.shop} and topic = ${topic} and sent_at > now() - interval '1 minute'
-      and recipient = any(${addresses.map(({ recipient }) => recipient)})`,
+      and recipient = any(${recipients.map(({ recipient }) => recipient)})`,
   )
-  const unsentAddresses = addresses.filter(
-    (address) => !recentMessages.some(({ recipient }) => recipient === address.recipient),
+  const remainingRecipients = recipients.filter(
+    (ownerRecipient) => !recentMessages.some(({ recipient }) => recipient === ownerRecipient.recipient),
   )
-  return [...recentMessages, ...(await queueReport(tx, asker.shop, topic, day, unsentAddresses))]
+  return [...recentMessages, ...(await queueReport(tx, asker.shop, topic, day, remainingRecipients))]
 }
 
 /** Returns the WhatsApp message if there is one, otherwise the e-mail. Only a WhatsApp message can also be sent by hand. */
@@ -100,9 +100,9 @@ async function queueReport(
   shop: string,
   topic: string,
   day: Day,
-  addresses: ReturnType<typeof listOwnerRecipients>,
+  recipients: ReturnType<typeof listOwnerRecipients>,
 ) {
-  if (!addresses.length) return []
+  if (!recipients.length) return []
   const { language, shopName, money: formatPaisa } = await readMessageLocale(tx, shop)
   const report = await readDayFigures(tx, shop, oneDay(day))
   const repairs = await sumClosedRepairs(tx, shop, oneDay(day))
@@ -141,7 +141,7 @@ async function queueReport(
   return queueMessages(
     tx,
     shop,
-    addresses.map((address) => ({ ...address, topic, about: shop, subject, body })),
+    recipients.map((ownerRecipient) => ({ ...ownerRecipient, topic, about: shop, subject, body })),
   )
 }
 

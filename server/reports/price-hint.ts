@@ -88,9 +88,9 @@ function findSimilarSales(
 
 const sortAscending = (amounts: Paisa[]) => amounts.sort((a, b) => a - b)
 
-function median(sorted: Paisa[]): Paisa {
-  const middleIndex = (sorted.length - 1) / 2
-  return sorted.length
-    ? Math.round((sorted[Math.floor(middleIndex)]! + sorted[Math.ceil(middleIndex)]!) / 2)
+function median(sortedAmounts: Paisa[]): Paisa {
+  const middleIndex = (sortedAmounts.length - 1) / 2
+  return sortedAmounts.length
+    ? Math.round((sortedAmounts[Math.floor(middleIndex)]! + sortedAmounts[Math.ceil(middleIndex)]!) / 2)
     : 0
 }

@@ -52,7 +52,7 @@ async function saveBarcodeSettings(tx: Transaction, asker: Asker, choices: Barco
 
 /**
  * Returns the barcode that `allocateBarcodes` would reserve next, and reserves nothing. `settings.seq`: the number in the latest
- * barcode.
+ * barcode. `code` and `barcode` differ only for EAN-13, whose barcodes have no letters.
  */
 async function findNextBarcode(tx: Transaction, asker: Asker, settings: BarcodeNumbering): Promise<string> {
   for (let number = Math.max(settings.seq + 1, settings.start_number); ; number++) {

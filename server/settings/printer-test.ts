@@ -15,8 +15,8 @@ export const printerTest = defineRoutes((on) => {
 interface PageLayout {
   name: string
   /** The paper format of the PDF, if the device makes a PDF of this page. */
-  size: string
-  page: string
+  pdfFormat: string
+  cssPageSize: string
   width: number
   height: number
   /** The margin on which this kind of printer can't print. */
@@ -24,18 +24,34 @@ interface PageLayout {
   fontSize: number
 }
 
-/** Returns the layout of the test page. `page` is the page size in CSS, and `size` the paper format of a PDF. */
-function choosePageLayout(kind: PrinterKind, roll: RollSize): PageLayout {
+/** Returns the layout of the test page. */
+function choosePageLayout(kind: PrinterKind, stickerSize: RollSize): PageLayout {
   if (kind === 'a4')
-    return { name: 'A4', size: 'a4', page: 'A4', width: 210, height: 296, margin: 10, fontSize: 6 }
+    return {
+      name: 'A4',
+      pdfFormat: 'a4',
+      cssPageSize: 'A4',
+      width: 210,
+      height: 296,
+      margin: 10,
+      fontSize: 6,
+    }
   if (kind === 'receipt')
-    return { name: '80 mm', size: 'thermal', page: 'auto', width: 80, height: 80, margin: 4, fontSize: 3.6 }
-  const [width, height] = roll.split('x').map(Number) as [number, number]
-  const page = `${width}mm ${height}mm`
+    return {
+      name: '80 mm',
+      pdfFormat: 'thermal',
+      cssPageSize: 'auto',
+      width: 80,
+      height: 80,
+      margin: 4,
+      fontSize: 3.6,
+    }
+  const [width, height] = stickerSize.split('x').map(Number) as [number, number]
+  const cssPageSize = `${width}mm ${height}mm`
   return {
     name: `${width} × ${height} mm`,
-    size: 'a4',
-    page,
+    pdfFormat: 'a4',
+    cssPageSize,
     width,
     height,
     margin: 1,
@@ -53,7 +69,10 @@ const whatToCheck = {
  * Renders a page for testing a printer. The frame shows whether the edges are cut off, the ruler whether the page was scaled, and
  * the barcode whether the bars are sharp.
  */
-function renderTestPage(paper: Paper, { name, size, page, width, height, margin, fontSize }: PageLayout) {
+function renderTestPage(
+  paper: Paper,
+  { name, pdfFormat, cssPageSize, width, height, margin, fontSize }: PageLayout,
+) {
   const innerWidth = width - 2 * margin - 2
   const isSticker = height <= 40
   const body = html`<main><div class="frame">
@@ -64,7 +83,7 @@ ${renderRuler(Math.floor((innerWidth - 3) / 10))}
 ${!isSticker && html`<p>${paper.localize(whatToCheck)}</p>`}
 </div></main>`
   const style = `
-@page { size: ${page}; margin: 0 }
+@page { size: ${cssPageSize}; margin: 0 }
 * { box-sizing: border-box; margin: 0 }
 body { background: #fff; color: #000; font: 500 ${fontSize.toFixed(2)}mm/${paper.lang === 'ur' ? 2 : 1.3} Inter, 'Noto Nastaliq Urdu', sans-serif }
 main { width: ${width}mm; height: ${height}mm; padding: ${margin}mm; margin: auto; overflow: hidden }
@@ -73,7 +92,7 @@ main { width: ${width}mm; height: ${height}mm; padding: ${margin}mm; margin: aut
 h1 { font-size: 1.3em }
 h1, p { padding: 0 1mm }
 svg { flex: none; direction: ltr }`
-  return renderHtmlPage(paper, { title: paper.localize(title), size, style, body })
+  return renderHtmlPage(paper, { title: paper.localize(title), size: pdfFormat, style, body })
 }
 
 /** One SVG unit is one millimetre. */

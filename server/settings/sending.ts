@@ -140,7 +140,7 @@ function createMailSender({ protocol, hostname, port, username, password, search
   const user = decodeURIComponent(username)
   const secure = protocol === 'smtps:'
   const isLocal = hostname === 'localhost' || hostname === '127.0.0.1'
-  const account = {
+  const connectionOptions = {
     host: hostname,
     port: Number(port) || (secure ? 465 : 587),
     secure,
@@ -161,7 +161,7 @@ function createMailSender({ protocol, hostname, port, username, password, search
     // Find out whether the whole message has reached the mail server. The mail library reports this only in its log.
     const logger = { info: detectHandover, debug() {}, trace() {}, warn() {}, error() {}, fatal() {} }
     try {
-      await createTransport({ ...account, logger }).sendMail({
+      await createTransport({ ...connectionOptions, logger }).sendMail({
         from: { name: shop_name, address: senderAddress },
         to: { name: '', address: recipient },
         subject: subject ?? shop_name,

@@ -58,8 +58,8 @@ function renderHead(site: Site): string {
 }
 
 function createStructuredData(site: Site) {
-  const makerUrl = site.providerSite ?? site.baseUrl
-  const organization = { '@id': `${makerUrl}/#org` }
+  const companyUrl = site.providerSite ?? site.baseUrl
+  const organization = { '@id': `${companyUrl}/#org` }
   return {
     '@context': 'https://schema.org',
     '@graph': [
@@ -67,7 +67,7 @@ function createStructuredData(site: Site) {
         '@type': 'Organization',
         ...organization,
         name: site.company,
-        url: makerUrl,
+        url: companyUrl,
         founder: site.person && { '@type': 'Person', name: site.person },
         telephone: site.phone,
         areaServed: 'PK',

@@ -100,7 +100,7 @@ export const listBoxItemsOwedBySellers = (tx: Transaction, shop: string, unitIds
  * If the seller delivered a missing box item while the unit was in another branch, marks it as delivered in the home shop too.
  * `units`: the ids of a unit's record in the home shop (`home_unit_id`) and in the branch (`branch_unit_id`).
  */
-export const copyDeliveriesToHome = (
+export const copyBoxItemDeliveriesToHome = (
   tx: Transaction,
   homeShop: string,
   branchShop: string,

@@ -155,6 +155,7 @@ function computeStateOnArrival(
     // The purchase form has no field for notes.
     notes: device.notes ?? roundBeforeEdit?.notes ?? null,
     status: status ?? (device.faults.length ? 'faulty' : 'in_stock'),
+    // Without an IMEI, this field holds the serial number or the barcode.
     imei1: device.imei1 ?? (takesImei(device) ? null : device.serial) ?? barcode,
     barcode,
     cost_paisa,
@@ -415,7 +416,10 @@ async function moveRecordsOfEditedRounds(
   )
 }
 
-/** Lists the rounds of the units on the old version of an edited purchase, which is reversed already. */
+/**
+ * Lists the rounds of the units on the old version of an edited purchase, which is reversed already. In the query, `undone` is the
+ * event that reversed it, and `undone.before` is the unit as it was until then.
+ */
 const listRoundsBeforeEdit = async (tx: Transaction, shop: string, editedPurchaseId: string | undefined) =>
   editedPurchaseId
     ? tx.list<RoundBeforeEdit>(sql`

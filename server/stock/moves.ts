@@ -238,7 +238,7 @@ export async function undoUnitMoves(
 ) {
   const documentUnits = await listMovedUnits(tx, asker.shop, documentId, type)
   const movedUnits = unitIds ? documentUnits.filter(({ unit }) => unitIds.includes(unit.id)) : documentUnits
-  const { dayOfUndoing } = await readReversalDays(tx, asker, documentId, reversal)
+  const { chooseReversalDay } = await readReversalDays(tx, asker, documentId, reversal)
   for (const { unit, before, later_move } of movedUnits) {
     if (later_move) throw new Refusal('unit_not_free', describeUnitState(unit))
     if (!blocksNumberReuse(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
@@ -271,7 +271,7 @@ export async function undoUnitMoves(
           : { ...before, ...keepCorrectedNumbers(unit, before), ...keepStolenFlag(unit, before) },
       undoes_seq: seq,
       document: { ...document, type: typeWhenReversed(document.type) },
-      day: dayOfUndoing(day),
+      day: chooseReversalDay(day),
       data: {
         note: `${document.no ?? (document.type === 'loan' ? 'Amanat' : 'Entry')} ${outcomeText}`,
         reason: reversal.reason,
@@ -283,16 +283,19 @@ export async function undoUnitMoves(
   if (reversal.kind === 'void') await refuseUnitsBoughtByBranch(tx, asker, movedUnits)
 }
 
-/** Refuses to put units back into this shop's stock if another branch has received them in the meantime. */
+/**
+ * Refuses to put units back into this shop's stock if another branch has received them in the meantime. Call this after they were
+ * put back: `movedUnits` shows them as they were before.
+ */
 export async function refuseUnitsBoughtByBranch(tx: Transaction, asker: Asker, movedUnits: MovedUnit[]) {
-  const unitsAway = movedUnits.filter(({ unit }) => !isOwnedByShop(unit.status))
-  if (!unitsAway.length) return
+  const unitsThatWereAway = movedUnits.filter(({ unit }) => !isOwnedByShop(unit.status))
+  if (!unitsThatWereAway.length) return
   const unitsBackInStock = await listUnits(
     tx,
     asker.shop,
-    sql`id = any(${unitsAway.map(({ unit }) => unit.id)}::uuid[]) and ${isOwnedByShopSql}`,
+    sql`id = any(${unitsThatWereAway.map(({ unit }) => unit.id)}::uuid[]) and ${isOwnedByShopSql}`,
   )
-  for (const { unit, at } of unitsAway.filter(({ unit }) =>
+  for (const { unit, at } of unitsThatWereAway.filter(({ unit }) =>
     unitsBackInStock.some(({ id }) => id === unit.id),
   )) {
     // Look for a branch that got the unit after it had left this shop. A sale can be dated before the unit came in, so the later

@@ -4,7 +4,7 @@ import { toPaisa } from '../../contract/money.ts'
 import { credit, debit, postEntry, reverseEntries } from '../books/ledger.ts'
 import type { Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { changeDebt, createDebt, deleteDebt, findDebt, moveDebt } from '../money/debts.ts'
+import { changeDebt, createDebt, deleteDebt, findDebt, moveDebtToParty } from '../money/debts.ts'
 import { type TestShop, testApp } from './shop.ts'
 
 export type DocumentType = 'invoice' | 'purchase' | 'repair' | 'lab'
@@ -57,7 +57,7 @@ export async function addDocument(
         await postToKhata(tx, asker, -movedAmount)
         party = to
         await postToKhata(tx, asker, movedAmount)
-        await moveDebt(tx, asker, document.id, to)
+        await moveDebtToParty(tx, asker, document.id, to)
       }),
     close: () =>
       inTransaction(async (tx, asker) => {

@@ -212,7 +212,7 @@ export async function startProvider(): Promise<TestUser> {
 
 async function createSignIn(tx: Transaction, user: string) {
   const answer = await signIn(tx, user, 'resumed', {
-    browser: { key: randomUUID(), agent: 'test', ip: '127.0.0.1' },
+    browser: { deviceKey: randomUUID(), agent: 'test', ip: '127.0.0.1' },
   })
   if (answer instanceof Refusal) throw answer
   return answer.tokens.access_token

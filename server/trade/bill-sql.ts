@@ -20,7 +20,7 @@ export const billStateTokenSql = (kind: BillKind) =>
     (select count(*) + count(voided_at) from bill_return where shop_id = ${rawSql(kind)}.shop_id and ${rawSql(kind)}_id = ${rawSql(kind)}.id),
     (select count(*) from ${rawSql(kind)}_line line join device_accessory box
       on box.shop_id = line.shop_id and box.device_id = line.device_id and box.round = line.round
-      where line.shop_id = ${rawSql(kind)}.shop_id and ${rawSql(kind)}_id = ${rawSql(kind)}.id and ${rawSql(billKinds[kind].owedBoxItems)})
+      where line.shop_id = ${rawSql(kind)}.shop_id and ${rawSql(kind)}_id = ${rawSql(kind)}.id and ${rawSql(billKinds[kind].boxItemOwedColumn)})
     ${
       kind === 'purchase'
         ? sql`, (
@@ -66,7 +66,7 @@ export const paymentsForUnreturnedSql = (kind: BillKind) => {
 
 /** How much of the money paid with the bill belongs to the goods that weren't returned. Later payments aren't included. */
 export const paidUpfrontForUnreturnedPaisaSql = (kind: BillKind) => sql`greatest(0, (
-  select coalesce(sum(${rawSql(billKinds[kind].worth)}), 0)::bigint from ${rawSql(kind)}_line line
+  select coalesce(sum(${rawSql(billKinds[kind].lineTotalColumn)}), 0)::bigint from ${rawSql(kind)}_line line
   where line.shop_id = ${rawSql(kind)}.shop_id and line.${rawSql(kind)}_id = ${rawSql(kind)}.id and return_id is null
 ) - greatest(0, coalesce(debt.amount_paisa, 0)))`
 

@@ -12,7 +12,7 @@ import { updateReturnTotals } from './returns/sums.ts'
 
 /*
  * When a bill with returned goods is edited, its returns move to the new bill. Call `carryReturnedGoods` before the old bill is
- * reversed, and `carryReturnedLines` after the new one is saved.
+ * reversed, and `moveReturnsToNewBill` after the new one is saved.
  */
 
 interface CarriedLine {
@@ -112,7 +112,7 @@ export const carriedLineTotals = ({ lines }: CarriedReturns): LineTotals[] =>
  * Journal lines for the goods that were returned before the bill was edited. The edit reverses the whole old version, so the new
  * version must post these goods again.
  */
-export const carriedGoodsLines = (
+export const carriedGoodsEntryLines = (
   direction: 'in' | 'out',
   carriedReturns: CarriedReturns | undefined,
 ): JournalLine[] =>
@@ -125,7 +125,7 @@ export const returnedToKhataPaisa = (carriedReturns: CarriedReturns | undefined)
   sumOf(carriedReturns?.returns ?? [], (billReturn) => billReturn.to_khata_paisa)
 
 /** Moves the debt from the edited bill, `id`, to the new one, or deletes it if the new bill has none. */
-export async function transferDebt(
+export async function moveDebtToNewBill(
   tx: Transaction,
   asker: Asker,
   { id, carriedReturns }: { id: string; carriedReturns?: CarriedReturns | undefined },
@@ -135,11 +135,11 @@ export async function transferDebt(
   // If the edited bill leaves a credit, the credit dates from the last return, not from the edit.
   const at = carriedReturns?.returns.at(-1)?.at ?? asker.at
   const due = await replaceDebt(tx, { ...asker, at }, id, debt)
-  if (carriedReturns) await saveClearedAmounts(tx, asker.shop, carriedReturns, due)
+  if (carriedReturns) await saveCancelledDebts(tx, asker.shop, carriedReturns, due)
 }
 
 /** Saves how much of each return paid off the bill's open amount, oldest return first. The rest of a return is a credit. */
-async function saveClearedAmounts(tx: Transaction, shop: string, { returns }: CarriedReturns, due: Paisa) {
+async function saveCancelledDebts(tx: Transaction, shop: string, { returns }: CarriedReturns, due: Paisa) {
   let remainingAmount = due + sumOf(returns, (billReturn) => billReturn.cancelled_debt_paisa)
   for (const { id, to_khata_paisa } of returns) {
     const cancelledDebt = Math.max(0, Math.min(to_khata_paisa, remainingAmount))
@@ -151,7 +151,7 @@ async function saveClearedAmounts(tx: Transaction, shop: string, { returns }: Ca
 }
 
 /** Moves the returned lines and their returns to the new bill. */
-export async function carryReturnedLines(
+export async function moveReturnsToNewBill(
   tx: Transaction,
   shop: string,
   kind: BillKind,

@@ -16,6 +16,7 @@ interface EntryInput {
   goodsLines: JournalLine[]
 }
 
+/** Journal lines for goods that come in or go out. `value_paisa` needs no `direction`: it is negative if the pieces have left. */
 export const goodsEntryLines = (
   direction: 'in' | 'out',
   units: { id: string; cost_paisa: Paisa }[],

@@ -11,7 +11,7 @@ import { type MessageLocale, readMessageLocale } from '../money/customer-message
 import { listLeftToPay } from '../money/left-to-pay.ts'
 import { sumLending } from '../money/lending.ts'
 import { phoneOrCitySql } from '../parties/parties.ts'
-import { formatPlanReminder, reminderPaisa } from './installments/installments.ts'
+import { formatPlanReminder, paisaAskedByReminder } from './installments/installments.ts'
 import { isPlanRunningSql, listPlans, type PlanWithStatus } from './installments/plans.ts'
 
 /** Reminds parties of what they owe. Users send reminders here; `daily-reminders.ts` sends them automatically. */
@@ -110,7 +110,7 @@ export async function listDebtors(
   return owingParties.map(({ promised_bills, promised_lending_paisa, overdue_lending_paisa, ...debtor }) => {
     const partyPlans = plansByParty.get(debtor.party_id) ?? []
     const plans = partyPlans.filter((plan) => plan.next_due && plan.next_due <= tomorrow)
-    const duePlansPaisa = sumOf(plans, reminderPaisa)
+    const duePlansPaisa = sumOf(plans, paisaAskedByReminder)
     const promisedPaisa =
       promised_lending_paisa +
       sumOf(promised_bills, (id) => leftToPayByBill.get(id) ?? 0) +
@@ -150,7 +150,7 @@ const toReminderRow = ({
   name_ur,
   ...row
 }: Debtor): ReminderRow => {
-  const duePaisa = lending_paisa + khata_paisa + sumOf(plans, reminderPaisa)
+  const duePaisa = lending_paisa + khata_paisa + sumOf(plans, paisaAskedByReminder)
   return Object.assign(row, {
     balance: toRupees(owed_paisa),
     due: toRupees(Math.min(duePaisa, owed_paisa)),

@@ -73,8 +73,8 @@ export async function listUnitDeals(
   kind: BillKind,
   filter: Sql,
 ): Promise<UnitDeal[]> {
-  const { document, worth: agreedColumn, returnWorth } = billKinds[kind]
-  const returnValueSql = rawSql(`line.${returnWorth}`)
+  const { document, lineTotalColumn, returnValueColumn } = billKinds[kind]
+  const returnValueSql = rawSql(`line.${returnValueColumn}`)
   const shareOfReturnSql = (column: string) =>
     sql`coalesce(round(back.${rawSql(column)}::numeric * ${returnValueSql} / nullif(back.amount_paisa, 0)), 0)`
   const bills = await listViaJson<Bill>(
@@ -83,7 +83,7 @@ export async function listUnitDeals(
     select ${document}::text as type, bill.id, bill.no, bill.day, bill.party_id, party.name as party_name, party.phone as party_phone,
       bill.total_paisa, bill.paid_paisa + bill.trade_in_paisa as upfront_paisa, coalesce(debt.due_paisa, 0) as due_paisa, (
         select json_agg(json_build_object(
-          'line_id', line.id, 'device_id', line.device_id, 'round', line.round, 'label', line.label, 'agreed_paisa', line.${rawSql(agreedColumn)},
+          'line_id', line.id, 'device_id', line.device_id, 'round', line.round, 'label', line.label, 'agreed_paisa', line.${rawSql(lineTotalColumn)},
           'returned', (
             select json_build_object('id', back.id, 'no', back.no, 'day', back.day, 'reason', back.reason, 'amount_paisa', ${returnValueSql},
               'refund_paisa', ${shareOfReturnSql('refund_paisa')}, 'cancelled_debt_paisa', ${shareOfReturnSql('cancelled_debt_paisa')})
@@ -137,7 +137,7 @@ export function splitBillByUnit({ lines, payments: paymentParts, ...bill }: Bill
       paid_paisa - (line.agreed_paisa - initiallyOwedAmounts[index]!),
       Math.min(paid_paisa, sumPaid(partsForUnit)),
     )
-    const attributedParts = attributeToPaymentParts(paymentParts, paidLater, [
+    const sourcePayments = findSourcePayments(paymentParts, paidLater, [
       partsForUnit,
       paymentParts.filter((payment) => !payment.device_id),
       paymentParts,
@@ -146,10 +146,10 @@ export function splitBillByUnit({ lines, payments: paymentParts, ...bill }: Bill
       ...line,
       device_id: line.device_id,
       bill: { ...bill, is_shared: lines.length > 1 },
-      upfront_paisa: paid_paisa - sumPaid(attributedParts),
+      upfront_paisa: paid_paisa - sumPaid(sourcePayments),
       paid_paisa,
       remaining_paisa: unpaidAmounts[index]!,
-      payments: attributedParts,
+      payments: sourcePayments,
     }
   })
 }
@@ -160,28 +160,29 @@ const sumPaid = (payments: { amount_paisa: Paisa }[]) => sumOf(payments, (paymen
  * Finds the payments from which an amount came. The first group is used up before the next one. Within a group, each payment
  * gives a part in proportion to its size.
  */
-function attributeToPaymentParts(
+function findSourcePayments(
   paymentParts: LaterPaymentPart[],
   amount: Paisa,
   paymentGroups: LaterPaymentPart[][],
 ): UnitDeal['payments'] {
-  const shareByPart = new Map<LaterPaymentPart, Paisa>()
+  const usedAmountByPart = new Map<LaterPaymentPart, Paisa>()
   let remainingAmount = amount
   for (const group of paymentGroups) {
-    const unusedParts = group.filter((part) => !shareByPart.has(part))
+    const unusedParts = group.filter((part) => !usedAmountByPart.has(part))
     const groupAmount = Math.min(remainingAmount, sumPaid(unusedParts))
-    const shares = splitInWholeRupees(
+    const usedAmounts = splitInWholeRupees(
       groupAmount,
       unusedParts.map((part) => part.amount_paisa),
     )
-    for (const [index, part] of unusedParts.entries()) shareByPart.set(part, shares[index]!)
+    for (const [index, part] of unusedParts.entries()) usedAmountByPart.set(part, usedAmounts[index]!)
     remainingAmount -= groupAmount
   }
   // Combine the parts of a payment that named several phones.
   const combinedPayments = new Map<string, UnitDeal['payments'][number]>()
   for (const part of paymentParts) {
     const { device_id, ...paymentFields } = part
-    const amount_paisa = (combinedPayments.get(part.payment_id)?.amount_paisa ?? 0) + shareByPart.get(part)!
+    const amount_paisa =
+      (combinedPayments.get(part.payment_id)?.amount_paisa ?? 0) + usedAmountByPart.get(part)!
     if (amount_paisa) combinedPayments.set(part.payment_id, { ...paymentFields, amount_paisa })
   }
   return [...combinedPayments.values()]

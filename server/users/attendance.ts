@@ -88,7 +88,7 @@ function summarizeAttendance(
 }
 
 async function listAttendance(tx: Transaction, asker: Asker, query: RequestTo<'GET /attendance'>) {
-  await readMember(tx, asker.shop, query.user_id)
+  await readUserOfShop(tx, asker.shop, query.user_id)
   return tx.list<AttendanceDay>(sql`
     ${selectDaysSql}
     where shop_id = ${asker.shop} and user_id = ${query.user_id} and ${dayInPeriodSql(readPeriod(asker, query))} order by day desc`)
@@ -102,14 +102,14 @@ async function markAttendance(
 ) {
   const { error } = z.object({ date: pastDay }).safeParse({ date: day })
   if (error) throw validationRefusal(error)
-  const { name } = await readMember(tx, asker.shop, user_id)
+  const { name } = await readUserOfShop(tx, asker.shop, user_id)
   await tx.run(sql`
     insert into attendance (shop_id, user_id, day, status, note) values (${asker.shop}, ${user_id}, ${day}, ${status}, ${note})
     on conflict (shop_id, user_id, day) do update set status = excluded.status, note = excluded.note`)
   await logActivity(tx, asker, { action: 'mark', entity: 'attendance', ref: `${name} ${day}` })
 }
 
-function readMember(tx: Transaction, shop: string, user: string) {
+function readUserOfShop(tx: Transaction, shop: string, user: string) {
   return tx.read<{ name: string }>(sql`
     select name from shop_member join app_user on app_user.id = user_id
     where shop_id = ${shop} and user_id = ${user} and not is_superuser`)

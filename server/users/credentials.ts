@@ -20,7 +20,7 @@ export const credentials = defineRoutes((on) => {
     await verifyUser(database, browser, user.phone, 'password', password)
     const hash = await hashCredential(pin)
     await database.transaction((tx) =>
-      setPin(tx, user.id, hash, { by: 'self', agent: browser.agent }, signInId),
+      setPin(tx, user.id, hash, { authorKind: 'self', agent: browser.agent }, signInId),
     )
   })
 
@@ -29,7 +29,7 @@ export const credentials = defineRoutes((on) => {
     await verifyUser(database, browser, user.phone, 'password', request.current_password)
     const hash = await hashCredential(request.new_password)
     await database.transaction((tx) =>
-      setPassword(tx, user.id, hash, { by: 'self', agent: browser.agent }, signInId),
+      setPassword(tx, user.id, hash, { authorKind: 'self', agent: browser.agent }, signInId),
     )
   })
 
@@ -41,7 +41,7 @@ export const credentials = defineRoutes((on) => {
       const user = await tx.one<{ id: string; name: string; shops: string[] }>(sql`
         select id, name, array(select shop_id from shop_member where user_id = app_user.id) as shops
         from app_user where phone = ${phone}`)
-      await setPassword(tx, user.id, hash, { by: 'code', agent: visitor.browser.agent })
+      await setPassword(tx, user.id, hash, { authorKind: 'code', agent: visitor.browser.agent })
       const log_entry = { action: 'new_password', entity: 'user' }
       for (const shop of user.shops)
         await saveSecurityEvents(tx, { shop, user }, [{ kind: 'security', label: user.name, log_entry }])
@@ -120,9 +120,9 @@ const forgottenPasswordTexts = {
 
 /** Who changed a password or PIN: the user, his owner, the provider, or somebody with a one-time code. */
 interface ChangedBy {
-  by: CredentialEvent['by_kind']
+  authorKind: CredentialEvent['by_kind']
   /** The owner or the provider's user who made the change. */
-  userId?: string
+  authorId?: string
   agent: string | null
 }
 
@@ -138,7 +138,13 @@ export async function setPassword(
   keptSignInId?: string,
 ) {
   await tx.run(sql`update app_user set password_hash = ${hash} where id = ${userId}`)
-  await logCredentialChange(tx, userId, 'password', changedBy.by === 'self' ? 'changed' : 'reset', changedBy)
+  await logCredentialChange(
+    tx,
+    userId,
+    'password',
+    changedBy.authorKind === 'self' ? 'changed' : 'reset',
+    changedBy,
+  )
   await tx.run(sql`update password_request set done_at = now() where user_id = ${userId} and done_at is null`)
   // Delete codes that were confirmed earlier: they must not change the password again.
   await tx.run(sql`
@@ -169,11 +175,11 @@ export const logCredentialChange = (
   userId: string,
   kind: CredentialEvent['kind'],
   action: CredentialEvent['action'],
-  { by: changedByKind, userId: changedById, agent }: ChangedBy,
+  { authorKind, authorId, agent }: ChangedBy,
 ) =>
   tx.run(sql`
     insert into credential_event (user_id, kind, action, by_kind, by_user_id, user_agent)
-    values (${userId}, ${kind}, ${action}, ${changedByKind}, ${changedById ?? null}, ${agent})`)
+    values (${userId}, ${kind}, ${action}, ${authorKind}, ${authorId ?? null}, ${agent})`)
 
 export const listCredentialEvents = (tx: Transaction, userFilter: Sql) =>
   tx.list<CredentialEvent>(sql`

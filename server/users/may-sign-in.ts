@@ -9,8 +9,8 @@ import { hashToken } from './secrets.ts'
 export type SignInMethod = 'password' | 'pin' | 'fingerprint' | 'passkey' | 'signup' | 'reset' | 'resumed'
 
 /**
- * Returns a refusal if the user may not sign in now, although his password, PIN or key was right. The owner himself may always
- * sign in.
+ * Returns a refusal if the user may not sign in now, although his password, PIN, fingerprint or passkey was right. The
+ * rules about working hours, devices and fingerprints don't apply to an owner.
  */
 export async function findSignInRefusal(
   tx: Transaction,
@@ -21,7 +21,7 @@ export async function findSignInRefusal(
   const user = await readSignInRules(tx, userId)
   if (!user.is_active) return new Refusal('account_off')
   if (user.is_closed) return new Refusal('business_closed')
-  const deviceHash = browser.key && hashToken(browser.key)
+  const deviceHash = browser.deviceKey && hashToken(browser.deviceKey)
   if (method === 'pin' && (await needsPasswordBeforePin(tx, userId, deviceHash)))
     return new Refusal('password_first')
   if (user.role === 'owner') return
@@ -83,6 +83,7 @@ interface SignInRules {
   hours_to: string
 }
 
+/** Reads the rules for a user's sign-ins. `fingerprint_staff`: whether his owner lets the staff sign in by fingerprint. */
 const readSignInRules = (tx: Transaction, userId: string) =>
   tx.one<SignInRules>(sql`
     select app_user.id, role, is_active, business.id as business, deleted_at is not null as is_closed,

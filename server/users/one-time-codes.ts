@@ -25,11 +25,11 @@ export const oneTimeCodes = (environment: Environment) =>
         await countOrRefuseAttempt(database, [
           { key: `codes from ${browser.ip}`, freeAttempts: 20, hours: 1 },
         ])
-        const account = await database.transaction((tx) =>
+        const existingUser = await database.transaction((tx) =>
           tx.find(sql`select id from app_user where phone = ${phone}`),
         )
-        if (purpose === 'reset' && !account) return { delivery: 'unknown' }
-        if (purpose === 'signup' && account) return { delivery: 'registered' }
+        if (purpose === 'reset' && !existingUser) return { delivery: 'unknown' }
+        if (purpose === 'signup' && existingUser) return { delivery: 'registered' }
         if (!sendText) return { delivery: 'none' }
         await sendCode(database, sendText, { phone, purpose, lang })
         return { delivery: 'sent' }

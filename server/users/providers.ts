@@ -16,6 +16,6 @@ export async function saveProvider(
     on conflict (phone) do update set name = excluded.name, is_active = true where app_user.is_superuser
     returning id`)
   if (!account) throw new Refusal('phone_taken')
-  await setPassword(tx, account.id, provider.password_hash, { by: 'super_admin', agent: null })
+  await setPassword(tx, account.id, provider.password_hash, { authorKind: 'super_admin', agent: null })
   return account.id
 }

@@ -9,7 +9,7 @@ import { isAccessValidSql, readMe } from './me.ts'
 import { createToken, hashToken } from './secrets.ts'
 
 /**
- * Signs in a user whose password, PIN or key was right. Returns a refusal instead of throwing it. Throwing would roll back the
+ * Signs in a user whose identity was verified. Returns a refusal instead of throwing it. Throwing would roll back the
  * transaction, and the new device that waits for the owner's approval would not be saved.
  */
 export async function signIn(
@@ -22,7 +22,7 @@ export async function signIn(
   if (refusal) return refusal
   const { id } = await tx.one<{ id: string }>(sql`
     insert into sign_in (user_id, method, allows_pin, device_hash, user_agent, ip)
-    values (${userId}, ${method}, ${method !== 'pin'}, ${browser.key && hashToken(browser.key)}, ${browser.agent}, ${browser.ip})
+    values (${userId}, ${method}, ${method !== 'pin'}, ${browser.deviceKey && hashToken(browser.deviceKey)}, ${browser.agent}, ${browser.ip})
     returning id`)
   await tx.run(sql`update app_user set last_login_at = now() where id = ${userId}`)
   await endProviderVisits(tx, sql`user_id = ${userId}`)
@@ -79,7 +79,7 @@ export async function refreshTokens(
     join app_user on app_user.id = sign_in.user_id and app_user.is_active
     left join business on business.id = app_user.business_id
     where token.hash = ${refreshTokenHash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null
-      and (device_hash is null or device_hash = ${browser.key && hashToken(browser.key)})`)
+      and (device_hash is null or device_hash = ${browser.deviceKey && hashToken(browser.deviceKey)})`)
   if (!signInRow) throw new Refusal('signed_out')
   const refusal = await findForcedSignOut(tx, signInRow.user)
   if (refusal) {

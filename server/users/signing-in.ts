@@ -43,7 +43,10 @@ export const signingIn = (environment: Environment) =>
       return database.transaction(async (tx) => {
         if (needsConfirmation) await consumeConfirmation(tx, phone, 'signup', otp_token ?? '')
         const { user } = await createBusiness(tx, { ...request, password_hash })
-        await logCredentialChange(tx, user, 'password', 'set', { by: 'self', agent: visitor.browser.agent })
+        await logCredentialChange(tx, user, 'password', 'set', {
+          authorKind: 'self',
+          agent: visitor.browser.agent,
+        })
         return signIn(tx, user, 'signup', visitor)
       })
     })

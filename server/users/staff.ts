@@ -71,7 +71,11 @@ async function changeStaff(
 }
 
 const changedBy = ({ user, browser }: Asker) =>
-  ({ by: user.is_superuser ? 'super_admin' : 'owner', userId: user.id, agent: browser.agent }) as const
+  ({
+    authorKind: user.is_superuser ? 'super_admin' : 'owner',
+    authorId: user.id,
+    agent: browser.agent,
+  }) as const
 
 type NewUser = Pick<StaffUser, 'name' | 'phone' | 'role'> & {
   password_hash: string

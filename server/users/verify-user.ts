@@ -54,13 +54,13 @@ export async function verifyUser(
         device.count > 0 as has_used_device, device.pin_sign_ins > 0 as is_pin_allowed
       from app_user cross join lateral (
         select count(*), count(*) filter (where allows_pin) as pin_sign_ins
-        from sign_in where user_id = app_user.id and device_hash = ${browser.key && hashToken(browser.key)}
+        from sign_in where user_id = app_user.id and device_hash = ${browser.deviceKey && hashToken(browser.deviceKey)}
       ) device
       where phone = ${phone}`),
   )
   if (kind === 'pin' && !user?.is_pin_allowed) throw new Refusal('pin_elsewhere')
-  const deviceKey = user?.has_used_device ? hashToken(browser.key ?? '') : 'other devices'
-  const attemptKey = `secret of ${phone}: ${kind} on ${deviceKey}`
+  const deviceGroup = user?.has_used_device ? hashToken(browser.deviceKey ?? '') : 'other devices'
+  const attemptKey = `secret of ${phone}: ${kind} on ${deviceGroup}`
   const attemptIds = await countOrRefuseAttempt(database, [
     { key: attemptKey, freeAttempts: 10, ...attemptLimits[kind] },
     // The limit is higher for network addresses: thousands of phones can share the address of a mobile network.

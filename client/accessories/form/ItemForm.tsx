@@ -61,7 +61,7 @@ export function ItemForm({
     libraryItem?.variant_by ?? 'color',
   )
   const [variants, setVariants] = useState<ChosenVariant[]>([])
-  const [showsMore, setShowsMore] = useState(false)
+  const [showsMoreFields, setShowsMoreFields] = useState(false)
   const fieldProps: ItemFields['fieldProps'] = (name) => ({
     value: values[name],
     onChange: (value) => setValues((previousValues) => ({ ...previousValues, [name]: value })),
@@ -117,7 +117,7 @@ export function ItemForm({
           {...formProps}
           isKindKnown={chosenLibraryItem !== undefined}
           hasVariants={variants.length > 0}
-          showsMore={showsMore}
+          showsMoreFields={showsMoreFields}
         >
           {variantsEditor}
         </PurchaseFields>
@@ -127,13 +127,13 @@ export function ItemForm({
         </StockFields>
       )}
       <ChipButton
-        icon={showsMore ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
-        text={showsMore ? 'acc.less' : 'acc.more'}
+        icon={showsMoreFields ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
+        text={showsMoreFields ? 'acc.less' : 'acc.more'}
         // Don't close the section while one of its fields is invalid. Focus that field instead.
-        onClick={() => (showsMore && focusInvalidField()) || setShowsMore(!showsMore)}
+        onClick={() => (showsMoreFields && focusInvalidField()) || setShowsMoreFields(!showsMoreFields)}
       />
-      {showsMore && !isBuying && <BrandAndQuality {...formProps} />}
-      {showsMore && <MoreDetails {...formProps} />}
+      {showsMoreFields && !isBuying && <BrandAndQuality {...formProps} />}
+      {showsMoreFields && <MoreDetails {...formProps} />}
       {values.price && Number(values.min_price) > Number(values.price) && (
         <Alert kind="info" text="acc.underMinimum" />
       )}
@@ -160,7 +160,7 @@ interface PurchaseFieldsProps extends ItemFields {
   /** The item was taken from the built-in list, which also says its kind. The user only checks it. */
   isKindKnown: boolean
   hasVariants: boolean
-  showsMore: boolean
+  showsMoreFields: boolean
   /** The choice of colours or sizes. */
   children: ReactNode
 }
@@ -169,7 +169,7 @@ interface PurchaseFieldsProps extends ItemFields {
 function PurchaseFields({
   isKindKnown,
   hasVariants,
-  showsMore,
+  showsMoreFields,
   children,
   ...formProps
 }: PurchaseFieldsProps) {
@@ -198,9 +198,9 @@ function PurchaseFields({
         )}
         <AmountField compact label="buy.cost" {...fieldProps('opening_cost')} />
         <AmountField compact label="items.sellPrice" help="items.price" {...fieldProps('price')} />
-        {showsMore && <ReorderLevelField {...formProps} />}
+        {showsMoreFields && <ReorderLevelField {...formProps} />}
       </SideBySide>
-      {showsMore && <BrandAndQuality {...formProps} />}
+      {showsMoreFields && <BrandAndQuality {...formProps} />}
     </>
   )
 }

@@ -12,14 +12,14 @@ interface Props {
   label?: TextValue
   help?: HelpTerm
   /** Adds the choice "All", whose value is an empty text. */
-  offersAll?: boolean
+  hasAllChip?: boolean
 }
 
 // The value of the chip for a new kind. Kinds are texts, so a number can't be mistaken for one.
 const newKindValue = 0
 
 /** Chooses the kind of an item. The user can also type a new one. */
-export function ItemKindChips({ value, onChange, offersAll = false, ...headingProps }: Props) {
+export function ItemKindChips({ value, onChange, hasAllChip = false, ...headingProps }: Props) {
   const { pick } = useUiLanguage()
   const kinds = useItemKinds()
   const [isTyping, setTyping] = useState(false)
@@ -29,7 +29,7 @@ export function ItemKindChips({ value, onChange, offersAll = false, ...headingPr
       <ChoiceChips<string | typeof newKindValue>
         {...headingProps}
         options={[
-          ...(offersAll ? [{ value: '', text: 'common.all' } as const] : []),
+          ...(hasAllChip ? [{ value: '', text: 'common.all' } as const] : []),
           ...kinds.map((kind) => ({ value: kind, text: itemKindLabel(kind) })),
           { value: newKindValue, text: 'items.newKind', icon: <Plus size={16} /> },
         ]}

@@ -56,14 +56,14 @@ export function VariantsEditor({
   title = 'var.title',
 }: Props) {
   const { pick, cls } = useUiLanguage()
-  const [ownLabel, setOwnLabel] = useState('')
+  const [typedLabel, setTypedLabel] = useState('')
   const isChosen = (label: string) => value.some((chosen) => isSameLabel(chosen.label, label))
   const addLabel = (label: string) => onChange([...value, { label, qty: '' }])
   const removeLabel = (label: string) => onChange(value.filter((chosen) => !isSameLabel(chosen.label, label)))
-  const addOwnLabel = () => {
-    const label = ownLabel.trim().replace(/\s+/g, ' ').slice(0, 60)
+  const addTypedLabel = () => {
+    const label = typedLabel.trim().replace(/\s+/g, ' ').slice(0, 60)
     if (label && !isChosen(label)) addLabel(label)
-    setOwnLabel('')
+    setTypedLabel('')
   }
   const suggestedLabels = (suggestions?.length ? suggestions : variantSuggestions[attribute]).filter(
     (label) => !existingLabels.some((existingLabel) => isSameLabel(existingLabel, label)),
@@ -103,18 +103,18 @@ export function VariantsEditor({
         label="var.own"
         placeholder={pick(`var.ownPh.${attribute}`)}
         maxLength={60}
-        value={ownLabel}
-        onChange={setOwnLabel}
-        blocksSubmit={ownLabel.trim() !== ''}
-        hint={ownLabel ? 'field.notTaken' : undefined}
-        onKeyDown={onEnter(addOwnLabel)}
+        value={typedLabel}
+        onChange={setTypedLabel}
+        blocksSubmit={typedLabel.trim() !== ''}
+        hint={typedLabel ? 'field.notTaken' : undefined}
+        onKeyDown={onEnter(addTypedLabel)}
         right={
           <IconButton
             icon={<Plus size={22} />}
             label="var.add"
             tone="size-14 bg-emerald-tint text-emerald-deep"
-            disabled={!ownLabel.trim()}
-            onClick={addOwnLabel}
+            disabled={!typedLabel.trim()}
+            onClick={addTypedLabel}
           />
         }
       />

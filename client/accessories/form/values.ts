@@ -25,7 +25,7 @@ const numberFields = [
   'markup_pct',
 ] as const
 
-const buildRecord = <Name extends string, Value>(
+const createObjectWithKeys = <Name extends string, Value>(
   names: readonly Name[],
   createValue: (name: Name) => Value,
 ) => Object.fromEntries(names.map((name) => [name, createValue(name)])) as Record<Name, Value>
@@ -33,8 +33,10 @@ const buildRecord = <Name extends string, Value>(
 /** Returns the initial values of the form. Everything that the user types is stored as text. */
 export function itemFormValues(item?: AccessoryItem, name = '') {
   return {
-    ...buildRecord([...textFields, ...numberFields, 'price'], (field) => String(item?.[field] ?? '')),
-    ...buildRecord(['box', 'carton'], (pack) => String(item?.pack_units?.[pack] ?? '')),
+    ...createObjectWithKeys([...textFields, ...numberFields, 'price'], (field) =>
+      String(item?.[field] ?? ''),
+    ),
+    ...createObjectWithKeys(['box', 'carton'], (pack) => String(item?.pack_units?.[pack] ?? '')),
     name: item?.name ?? name,
     category: item?.category ?? 'charger',
     reorder_level: String(item?.reorder_level ?? 3),
@@ -73,19 +75,19 @@ export const fillFromLibrary = (values: ItemFormValues, libraryItem: LibraryItem
 })
 
 export function itemPayload(values: ItemFormValues): ItemRequest {
-  const numberValues = buildRecord(numberFields, (name) =>
+  const numberValues = createObjectWithKeys(numberFields, (name) =>
     values[name].trim() ? Number(values[name]) : null,
   )
   const filledPacks = (['box', 'carton'] as const).filter((pack) => Number(values[pack]) >= 1)
   return {
-    ...buildRecord(textFields, (name) => values[name].trim() || null),
-    ...buildRecord(['price', 'reorder_level', 'warranty_days'], (name) => Number(values[name])),
+    ...createObjectWithKeys(textFields, (name) => values[name].trim() || null),
+    ...createObjectWithKeys(['price', 'reorder_level', 'warranty_days'], (name) => Number(values[name])),
     ...numberValues,
     name: values.name.trim(),
     category: values.category,
     grade: values.grade as NonNullable<ItemRequest['grade']>,
     warranty_by: values.warranty_by,
-    pack_units: filledPacks.length ? buildRecord(filledPacks, (pack) => Number(values[pack])) : null,
+    pack_units: filledPacks.length ? createObjectWithKeys(filledPacks, (pack) => Number(values[pack])) : null,
     pricing_mode: values.pricing_mode,
     markup_pct: values.pricing_mode === 'markup' ? numberValues.markup_pct : null,
     tax_inclusive: numberValues.tax_rate === null ? null : values.tax_inclusive,

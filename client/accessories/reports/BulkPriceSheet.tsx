@@ -71,7 +71,7 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
           />
         </SideBySide>
         <ItemKindChips
-          offersAll
+          hasAllChip
           label="acc.bulkScope"
           help="items.bulk.scope"
           value={kind}

@@ -111,8 +111,8 @@ function PlotLabels({ labels, labelAreas }: Pick<Props, 'labels' | 'labelAreas'>
   const { ur } = useUiLanguage()
   const shownIndexes = visibleLabelIndexes(labels.length)
   const [firstShownIndex = 0, secondShownIndex = 1] = shownIndexes
-  const longestLabel = Math.max(...shownIndexes.map((index) => labels[index]!.length))
-  const rowCount = longestLabel * shownIndexes.length > charactersPerRow ? 2 : 1
+  const longestLabelLength = Math.max(...shownIndexes.map((index) => labels[index]!.length))
+  const rowCount = longestLabelLength * shownIndexes.length > charactersPerRow ? 2 : 1
   const rowHeight = ur ? 1.25 : 1
   return (
     <div aria-hidden className="relative" style={{ height: `${rowCount * rowHeight}rem` }}>

@@ -11,9 +11,9 @@ export function shortAmount(value: number): string {
 }
 
 function abbreviate(amount: number): string {
-  const formatInUnit = (unit: number) => (amount / unit).toFixed(amount % unit === 0 ? 0 : 1)
-  if (amount >= 10_000_000) return `${formatInUnit(10_000_000)}Cr`
-  if (amount >= 100_000) return `${formatInUnit(100_000)}L`
+  const formatDividedBy = (divisor: number) => (amount / divisor).toFixed(amount % divisor === 0 ? 0 : 1)
+  if (amount >= 10_000_000) return `${formatDividedBy(10_000_000)}Cr`
+  if (amount >= 100_000) return `${formatDividedBy(100_000)}L`
   if (amount >= 1000) return `${Math.round(amount / 1000)}k`
   return `${Math.round(amount)}`
 }

@@ -4,13 +4,13 @@ import { digitsOnly } from '../format/numbers.ts'
 import { findCachedLists } from './queries.ts'
 
 /**
- * Searches the cached lists of parties, for use without internet. Parties of the kind `first` come first. Returns undefined if no
+ * Searches the cached lists of parties, for use without internet. Parties of `preferredKind` come first. Returns undefined if no
  * list is cached.
  */
 export function findCachedParties({
   q = '',
   kind,
-  first,
+  first: preferredKind,
   with_balance,
 }: PartyFilter = {}): Party[] | undefined {
   // Several lists can contain the same party. The newest list comes last, and its balance is the one that is shown.
@@ -18,7 +18,7 @@ export function findCachedParties({
   if (!parties.length) return undefined
   const searchWords = splitSearch(q)
   const searchesAddresses = isLongEnoughForAddress(q)
-  const rankKind = ({ kinds }: Party) => Number(first !== undefined && kinds.includes(first))
+  const rankKind = ({ kinds }: Party) => Number(preferredKind !== undefined && kinds.includes(preferredKind))
   return [...new Map(parties.map((party) => [party.id, party])).values()]
     .filter((party) => (!kind || party.kinds.includes(kind)) && (!with_balance || party.balance !== 0))
     .filter((party) => searchWords.every((word) => containsWord(party, word, searchesAddresses)))

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
-import { findSameEntry, type OutboxItem, pageId, useOutbox, waitInOutbox } from './outbox.ts'
+import { findEarlierEntry, moveToWaitingList, type OutboxItem, pageId, useOutbox } from './outbox.ts'
 import { ApiError, type RequestOptions, sendUntypedRequest } from './requests.ts'
 import { newRecordLabel, type SavedRecord } from './savedRecords.ts'
 import { useSession } from './session.ts'
@@ -112,10 +112,10 @@ const writesInProgress = new Map<string, WriteInProgress>()
 export const isBeingSent = ({ key }: Entry) => writesInProgress.has(key)
 
 /** If the entry is still being sent when the user returns to its form, waits for the answer. */
-export function useResumeIfSending(entry: Entry, send: () => void) {
+export function useResumeIfSending(entry: Entry, sendOrAwaitAnswer: () => void) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
   useEffect(() => {
-    if (isBeingSent(entry)) send()
+    if (isBeingSent(entry)) sendOrAwaitAnswer()
   }, [])
 }
 
@@ -125,12 +125,12 @@ export async function sendEntry<Answer>(
   write: Write,
   { mountedRef = { current: true }, ...options }: SendEntryOptions = {},
 ): Promise<Answer> {
-  const label = options.waitingListFields?.label ?? newRecordLabel(write.method, write.path)
-  const contentHash = label && hashContent(write)
-  const sameEntry = contentHash ? findSameEntry(contentHash) : undefined
-  if (sameEntry && sameEntry.id !== entry.key) entry.isTypedAnew = true
+  const newEntryLabel = options.waitingListFields?.label ?? newRecordLabel(write.method, write.path)
+  const contentHash = newEntryLabel && hashContent(write)
+  const earlierEntry = contentHash ? findEarlierEntry(contentHash) : undefined
+  if (earlierEntry && earlierEntry.id !== entry.key) entry.isTypedAnew = true
   // Assign the key even if it hasn't changed, because this also stores it in the form's draft (`useDraftedEntry`).
-  entry.key = sameEntry?.id ?? entry.key
+  entry.key = earlierEntry?.id ?? entry.key
   const { queue, markSeen } = useOutbox.getState()
   const isWaiting = queue.some(({ id, error }) => id === entry.key && error === null)
   // The same entry is already on its way, so don't send it. The form asks the user whether he means a second one.
@@ -139,7 +139,8 @@ export async function sendEntry<Answer>(
     throw new AlreadySavedError(createAlreadyQueuedError(), '', entry)
   }
   const writeInProgress =
-    writesInProgress.get(entry.key) ?? startWrite(entry, write, { ...options, label, contentHash })
+    writesInProgress.get(entry.key) ??
+    startWrite(entry, write, { ...options, label: newEntryLabel, contentHash })
   writeInProgress.waitingForms.add(mountedRef)
   try {
     const answer = (await writeInProgress.answer) as Answer
@@ -203,7 +204,7 @@ function startWrite(
       const isUndecided = isRetryable(error) || isFromOtherRelease(error)
       // If the form is closed, the user can't send the entry again. So the outbox does it.
       if (outboxItem && isUndecided && (!isSeen || isUnreachable(error)))
-        return waitInOutbox(isSeen ? { ...outboxItem, contentHash: undefined } : outboxItem)
+        return moveToWaitingList(isSeen ? { ...outboxItem, contentHash: undefined } : outboxItem)
       // An entry that was saved before needn't wait any longer: its form asks whether the user means a second one.
       const staysInWaitingList = waitingItem && !isSavedBefore(error)
       if ((staysInWaitingList || !isSeen) && error instanceof ApiError)

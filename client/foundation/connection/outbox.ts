@@ -70,7 +70,7 @@ const maxRecognizedAgeMs = 30 * 60_000
 const isRecent = ({ createdAt }: UnseenEntry) => Date.now() - Date.parse(createdAt) < maxRecognizedAgeMs
 
 /** Finds an entry with the same content, whose result the user hasn't seen. */
-export const findSameEntry = (contentHash: string) =>
+export const findEarlierEntry = (contentHash: string) =>
   useOutbox.getState().entries.find((entry) => entry.contentHash === contentHash && isRecent(entry))
 
 type New<Entry extends UnseenEntry> = Omit<Entry, 'createdAt'>
@@ -85,10 +85,10 @@ interface Outbox {
   /** Adds or replaces an entry. Returns false if the device has no room to store it. */
   put: (entry: New<UnseenEntry> | New<OutboxItem>) => boolean
   /**
-   * Removes an entry that needn't be sent any more. If its user hasn't seen the result (`isSeen`), the entry is still recognized
-   * when he types it again.
+   * Removes an entry that needn't be sent any more. If its user hasn't seen the result (`isResultSeen`), the entry is still
+   * recognized when he types it again.
    */
-  remove: (id: string, isSeen?: boolean) => void
+  remove: (id: string, isResultSeen?: boolean) => void
   /** Call this when the user has been told that an entry is on its way. If he types the same again, he means a second one. */
   markSeen: (id: string) => void
   /**
@@ -176,8 +176,8 @@ export const useOutbox = create<Outbox>()((set) => ({
     }
     return isStored
   },
-  remove(id, isSeen = true) {
-    storedList.change(id, (entry) => (entry?.contentHash && !isSeen ? toFinishedEntry(entry) : null))
+  remove(id, isResultSeen = true) {
+    storedList.change(id, (entry) => (entry?.contentHash && !isResultSeen ? toFinishedEntry(entry) : null))
     // This hides the message that the entry was queued.
     if (id === lastQueuedId) set({ lastQueuedAt: null })
   },
@@ -207,7 +207,7 @@ export const isQueued = (result: unknown): result is QueuedWrite =>
   typeof result === 'object' && result !== null && 'queued' in result && result.queued === true
 
 /** Moves an entry to the waiting list. */
-export async function waitInOutbox(entry: New<OutboxItem>): Promise<QueuedWrite> {
+export async function moveToWaitingList(entry: New<OutboxItem>): Promise<QueuedWrite> {
   if (!useOutbox.getState().put(entry))
     throw new ApiError(
       0,

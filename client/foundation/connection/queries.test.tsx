@@ -35,7 +35,7 @@ test.each([
   { write: 'a deletion', send: () => apiRequest('DELETE', `/api/v1/parties/${id}`), asked: ['all'] },
   {
     write: 'one in a row of writes',
-    send: () => apiPost('/api/v1/parties', newParty, { skipRefresh: true }),
+    send: () => apiPost('/api/v1/parties', newParty, { skipScreenRefresh: true }),
     asked: [],
   },
   { write: 'a mere question', send: () => apiPost('/api/v1/barcodes/count', { codes: [] }), asked: [] },

@@ -40,6 +40,8 @@ export const queryCache = new QueryClient({
  * Reads cached answers again. A request that is already running is repeated, because its answer may be older than the last write.
  */
 export async function refetchQueries(filters: InvalidateQueryFilters = {}, cache = queryCache) {
+  // `invalidateQueries` restarts only requests that a screen needs and that have an earlier answer. Let all others finish, and then
+  // invalidate their answers.
   const refetches = cache
     .getQueryCache()
     .findAll({ ...filters, fetchStatus: 'fetching' })

@@ -48,16 +48,16 @@ async function waitUntilRefreshed<Answer>(edit: Promise<Answer>) {
 /** Reads a list of parties. While the connection is lost, and until the server answers again, it shows the cached ones. */
 export function usePartiesQuery(filters: PartyFilter | null = {}) {
   const isOnline = useOnline()
-  const [showsCached, setShowsCached] = useState(!isOnline)
+  const [showsCachedParties, setShowsCachedParties] = useState(!isOnline)
   // Don't show the cached parties earlier: they are sorted differently, so the rows would move when the answer arrives.
-  const readPlaceholder = () => (showsCached && filters ? findCachedParties(filters) : undefined)
+  const readPlaceholder = () => (showsCachedParties && filters ? findCachedParties(filters) : undefined)
   const query = useShopQuery(filters && `/api/v1/parties${queryString(filters)}`, {
     search: Boolean(filters?.q),
     readPlaceholder,
   })
   const isAnswered = query.isSuccess && !query.isPlaceholderData
-  if (!isOnline && !showsCached) setShowsCached(true)
-  if (isOnline && showsCached && isAnswered) setShowsCached(false)
+  if (!isOnline && !showsCachedParties) setShowsCachedParties(true)
+  if (isOnline && showsCachedParties && isAnswered) setShowsCachedParties(false)
   // An error that arrives late must not replace the cached parties.
   const cachedParties = query.isLoadingError ? readPlaceholder() : undefined
   return cachedParties

@@ -52,7 +52,7 @@ export interface RequestOptions {
    * True if another write follows immediately, so that the screens are refreshed only once. If that write is never sent, call
    * `refreshShopData`.
    */
-  skipRefresh?: boolean
+  skipScreenRefresh?: boolean
 }
 
 interface SentWrite {
@@ -105,7 +105,7 @@ export async function rawRequest<Answer>(
     const text = await (idleTimeout ? idleTimeout.readText(response) : response.text())
     return (text ? JSON.parse(text) : undefined) as Answer
   }
-  return sendOnce(path, request, readAnswer, { ...options, stalledSignal: idleTimeout?.signal }).finally(
+  return sendOnce(path, request, readAnswer, { ...options, idleTimeoutSignal: idleTimeout?.signal }).finally(
     idleTimeout?.end,
   )
 }
@@ -163,7 +163,7 @@ export const pingServer = () =>
 interface SendOptions {
   idempotencyKey?: string | undefined
   fallbackError?: FallbackError | undefined
-  stalledSignal?: AbortSignal | undefined
+  idleTimeoutSignal?: AbortSignal | undefined
   customFetch?: ((url: string, init: RequestInit) => Promise<Response>) | undefined
 }
 
@@ -172,7 +172,7 @@ async function sendOnce<Answer>(
   path: string,
   request: RequestInit,
   parseAnswer: (response: Response) => Answer | Promise<Answer>,
-  { idempotencyKey, fallbackError, stalledSignal, customFetch = fetch }: SendOptions,
+  { idempotencyKey, fallbackError, idleTimeoutSignal, customFetch = fetch }: SendOptions,
 ): Promise<Answer> {
   let response: Response
   let answer: unknown
@@ -180,7 +180,7 @@ async function sendOnce<Answer>(
     response = await customFetch(apiBase + path, request)
     answer = response.ok ? await parseAnswer(response) : parseJson(await response.text())
   } catch {
-    if (stalledSignal?.aborted && isOnline()) throw createNoAnswerError(idempotencyKey, 'standstill')
+    if (idleTimeoutSignal?.aborted && isOnline()) throw createNoAnswerError(idempotencyKey, 'standstill')
     setOnline(false)
     throw createNoAnswerError(idempotencyKey)
   }
@@ -209,25 +209,28 @@ export function sendUntypedRequest<Answer>(
   method: string,
   path: string,
   body?: unknown,
-  { auth: sendsToken = true, skipRefresh, ...options }: RequestOptions = {},
+  { auth: sendsToken = true, skipScreenRefresh, ...options }: RequestOptions = {},
 ): Promise<Answer> {
   // Choose the shop before sending: a retry must reach the same shop, even if the user has switched to another one since.
   const shopId = options.shopId ?? useSession.getState().activeShopId
   const send = () => rawRequest<Answer>(method, path, body, sendsToken, { ...options, shopId })
-  return trackWrite({ method, path, shopId, answer: sendsToken ? withFreshToken(send) : send() }, skipRefresh)
+  return trackWrite(
+    { method, path, shopId, answer: sendsToken ? withFreshToken(send) : send() },
+    skipScreenRefresh,
+  )
 }
 
 /** Registers a write, so that signing out waits for it and the screens are refreshed afterwards. */
 function trackWrite<Answer>(
   write: SentWrite & { answer: Promise<Answer> },
-  skipRefresh = false,
+  skipScreenRefresh = false,
 ): Promise<Answer> {
   const { method, answer } = write
   if (method === 'GET') return answer
   const removePending = () => pendingWrites.delete(answer)
   pendingWrites.add(answer)
   answer.then(removePending, removePending)
-  if (!skipRefresh) handleWriteSent(write)
+  if (!skipScreenRefresh) handleWriteSent(write)
   return answer
 }
 
@@ -252,7 +255,7 @@ export function fetchWithSession(
   {
     idempotencyKey,
     fallbackError,
-    stalledSignal,
+    idleTimeoutSignal,
     customFetch,
     ...init
   }: RequestInit & SendOptions & { shopId?: string } = {},
@@ -260,11 +263,11 @@ export function fetchWithSession(
   const { method = 'GET', shopId = useSession.getState().activeShopId, ...request } = init
   const answer = withFreshToken(() => {
     const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
-    const signalOption = stalledSignal && { signal: stalledSignal }
+    const signalOption = idleTimeoutSignal && { signal: idleTimeoutSignal }
     return sendOnce(path, { ...request, ...signalOption, method, headers }, (response) => response, {
       idempotencyKey,
       fallbackError,
-      stalledSignal,
+      idleTimeoutSignal,
       customFetch,
     })
   })

@@ -33,6 +33,7 @@ const splitPath = (path: string) => path.replace(/^\/api\/v1\//, '').split('/')
  */
 export function newRecordLabel(method: string, path: string): string | undefined {
   const parts = splitPath(path)
+  // The id is the last part but one: `repairs/17/deliver` becomes `repairs/deliver`.
   const partsWithoutId = parts.filter((_, index) => index === 0 || index !== parts.length - 2)
   const key = method === 'POST' && newRecordNames[partsWithoutId.join('/')]
   return key ? currentTranslator()(key) : undefined

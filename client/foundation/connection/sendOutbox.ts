@@ -74,7 +74,7 @@ async function sendInOrder(ids: string[], chosenId?: string) {
         idempotencyKey: entry.id,
         isTypedAnew: entry.isTypedAnew,
         madeAt: entry.createdAt,
-        skipRefresh: true,
+        skipScreenRefresh: true,
       })
       // Without `contentHash`, the user already knows that the entry was queued. If he types it again, he means a second one.
       remove(id, entry.contentHash === undefined)

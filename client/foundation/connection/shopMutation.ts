@@ -58,6 +58,7 @@ export function useShopMutation<Variables, Answer>(
   options: Options & Partial<BodyOption<Variables, unknown>> & { queue?: QueueOptions<Variables> } = {},
 ): UseMutationResult<Answer | QueuedWrite, Error, Variables> {
   const { queue } = options
+  // A form with a receipt shows it immediately. All other forms wait until the lists on the screen are up to date.
   const afterSave = options.hasReceipt ? undefined : waitForRefresh
   const getEntry = useEntries()
   const mountedRef = useIsMounted()

@@ -76,6 +76,7 @@ function BlockedChange({ preview }: { preview: ChangePreview }) {
         {/* The second title means "This cannot go back to the seller". */}
         <Text text={preview.undo || preview.kind === 'sale' ? 'delchk.title' : 'ret.pv.wrongKind'} bold />
       </div>
+      {/* The texts under `undo` are about deleting a document, those under `back` about returning goods. */}
       {describeBlockers(preview.blockers ?? [], preview.undo ? ['undo'] : ['back']).map(
         ({ blocker, text }, i) => (
           <p key={i} data-testid={`pv-blocker-${blocker.code}`}>

@@ -13,7 +13,10 @@ interface Props extends DocumentRequest {
   picker?: boolean
 }
 
-/** The buttons to save or share a receipt, sticker or sheet as PDF. */
+/**
+ * The buttons to save or share a receipt, sticker or sheet as PDF. `share.run` takes a name for the running action, and then what
+ * to do with the file.
+ */
 export function SharePdfPanel({ path, name, title, picker: showsLanguageChoice = true }: Props) {
   const share = useDocumentShare(title)
   const createPdf = () => makeDocumentPdf(path, name)

@@ -28,8 +28,8 @@ export interface DocumentFile {
 }
 
 /** Loads a page or file from the server. A refusal throws an error with the server's message. */
-export const fetchDocument = (path: FilePath, stalledSignal?: AbortSignal): Promise<Response> =>
-  fetchWithSession(path, { stalledSignal })
+export const fetchDocument = (path: FilePath, idleTimeoutSignal?: AbortSignal): Promise<Response> =>
+  fetchWithSession(path, { idleTimeoutSignal })
 
 /** Downloads a file. If the server sends no name for it, the file gets `defaultName`. */
 export async function fetchDocumentFile(path: FilePath, defaultName: string): Promise<DocumentFile> {

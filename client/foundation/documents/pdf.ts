@@ -114,8 +114,8 @@ function measureRow(row: Element): PageLayout['rows'][number] {
   let firstElement: Element = table ?? row
   while (firstElement.previousElementSibling?.matches('h3, h4'))
     firstElement = firstElement.previousElementSibling
-  const staysWhole = row.matches('.closing')
-  return { top: firstElement.getBoundingClientRect().top, bottom, head: undefined, staysWhole }
+  const mustStayOnOnePage = row.matches('.closing')
+  return { top: firstElement.getBoundingClientRect().top, bottom, head: undefined, mustStayOnOnePage }
 }
 
 async function renderPicture(root: Element, width: number, height: number): Promise<HTMLImageElement> {

@@ -8,7 +8,7 @@ export interface PageLayout {
     bottom: number
     head: DOMRect | undefined
     /** Never cut this part, even if much of the page stays white. */
-    staysWhole?: boolean
+    mustStayOnOnePage?: boolean
   }[]
   /** The page already consists of whole sheets, and is cut exactly between them. */
   hasFixedSheets?: boolean
@@ -19,7 +19,7 @@ const pixelsPerCssPixel = 2
 /**
  * The minimum height of the white gap between two lines of text, in pixels. A smaller gap may be between a letter and its dots.
  */
-const lineGap = 4 * pixelsPerCssPixel
+const minLineGap = 4 * pixelsPerCssPixel
 /** From this brightness of red, green and blue (0 to 255), a pixel is white. */
 const minWhiteBrightness = 235
 
@@ -27,24 +27,29 @@ const minWhiteBrightness = 235
  * Cuts a page into strips of at most this height, without cutting through a line of text. If a table continues in the next strip,
  * its head is repeated.
  */
-export async function* cutIntoStrips({ picture, rows, hasFixedSheets }: PageLayout, fullHeight: number) {
+export async function* cutIntoStrips({ picture, rows, hasFixedSheets }: PageLayout, maxStripHeight: number) {
   const canvas = document.createElement('canvas')
   const context = canvas.getContext('2d', { willReadFrequently: true })!
   // Use greyscale for long documents. In colour, each page takes over half a megabyte, and the file would be too large to send.
-  const isLongDocument = picture.height > 2 * fullHeight
+  const isLongDocument = picture.height > 2 * maxStripHeight
 
   let top = 0
   while (top < picture.height - 1) {
     const tableHead = findRowAt(rows, top)?.head
     // A very tall head isn't repeated.
-    const head = tableHead && tableHead.height < fullHeight / 4 ? tableHead : undefined
+    const head = tableHead && tableHead.height < maxStripHeight / 4 ? tableHead : undefined
     const headHeight = head ? Math.ceil(head.height) + 1 : 0
-    const strip = { top, height: Math.min(picture.height - top, fullHeight - headHeight), head, headHeight }
+    const strip = {
+      top,
+      height: Math.min(picture.height - top, maxStripHeight - headHeight),
+      head,
+      headHeight,
+    }
     const fullStripEnd = headHeight + strip.height
     drawStrip(context, picture, strip)
 
-    const isLast = top + strip.height >= picture.height
-    const stripEnd = hasFixedSheets || isLast ? fullStripEnd : findStripEnd(context, rows, strip)
+    const isLastStrip = top + strip.height >= picture.height
+    const stripEnd = hasFixedSheets || isLastStrip ? fullStripEnd : findStripEnd(context, rows, strip)
     if (stripEnd < fullStripEnd)
       context.fillRect(0, stripEnd * pixelsPerCssPixel, canvas.width, canvas.height)
     const png = isLongDocument && (await toGreyPng(context.getImageData(0, 0, canvas.width, canvas.height)))
@@ -101,11 +106,12 @@ function findStripEnd(
   // If a table row doesn't fit, move it to the next strip, unless more than half of this strip would then be empty. Signatures are
   // moved even if most of this strip is empty then.
   const row = findRowAt(rows, top + height)
-  const canMoveRow = row && row.top > top + height / (row.staysWhole ? 8 : 2) && row.bottom - row.top < height
+  const canMoveRow =
+    row && row.top > top + height / (row.mustStayOnOnePage ? 8 : 2) && row.bottom - row.top < height
   // `row.top` can be a fraction, but browsers draw lines on whole pixels. So round it up.
   const maxEnd = headHeight + (canMoveRow ? Math.ceil(row.top) + 2 - top : height)
   const drawnPixels = context.getImageData(0, 0, context.canvas.width, Math.round(maxEnd * pixelsPerCssPixel))
-  return findPageBreak(drawnPixels, canMoveRow ? 2 : lineGap) / pixelsPerCssPixel
+  return findPageBreak(drawnPixels, canMoveRow ? 2 : minLineGap) / pixelsPerCssPixel
 }
 
 async function toJpeg(canvas: HTMLCanvasElement): Promise<Uint8Array> {
@@ -120,7 +126,7 @@ async function toJpeg(canvas: HTMLCanvasElement): Promise<Uint8Array> {
  */
 export function findPageBreak(
   { data, width, height }: Pick<ImageData, 'data' | 'width' | 'height'>,
-  minGap = lineGap,
+  minGap = minLineGap,
 ): number {
   const isWhiteRow = (row: number) => {
     for (let index = row * width * 4; index < (row + 1) * width * 4; index += 8) {

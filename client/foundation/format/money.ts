@@ -19,14 +19,19 @@ export const currencySymbol = () => currency.symbol
 export const withCurrency = (text: string) =>
   currency.position === 'after' ? `${text} ${currency.symbol}` : `${currency.symbol} ${text}`
 
-const paisaFormat = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
-const shortFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
+const twoDecimalsFormat = new Intl.NumberFormat('en-US', {
+  minimumFractionDigits: 2,
+  maximumFractionDigits: 2,
+})
+const upToTwoDecimalsFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 
 /** Formats an amount: Rs. 45,000, or − Rs. 1,200. */
 export function formatMoney(amount: Amount): string {
   const number = Number(amount ?? '')
   if (amount == null || amount === '' || !Number.isFinite(number)) return withCurrency('0')
-  const text = withCurrency((currency.decimals === 2 ? paisaFormat : shortFormat).format(Math.abs(number)))
+  const text = withCurrency(
+    (currency.decimals === 2 ? twoDecimalsFormat : upToTwoDecimalsFormat).format(Math.abs(number)),
+  )
   return withSign(number < 0, text)
 }
 

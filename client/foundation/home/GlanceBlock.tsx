@@ -77,7 +77,7 @@ const GlanceCard = ({ keyFigure }: Props) => (
       </span>
       <GlanceLabel keyFigure={keyFigure} className="text-muted" />
     </div>
-    <GlanceFigure keyFigure={keyFigure} className="text-2xl" />
+    <GlanceNumber keyFigure={keyFigure} className="text-2xl" />
     <GlanceNote keyFigure={keyFigure} className="text-muted" />
   </CardWithHelp>
 )
@@ -92,7 +92,7 @@ const GlanceTile = ({ keyFigure }: Props) => (
       <keyFigure.icon size={20} className="shrink-0" />
       <GlanceLabel keyFigure={keyFigure} />
     </div>
-    <GlanceFigure keyFigure={keyFigure} className="text-3xl" />
+    <GlanceNumber keyFigure={keyFigure} className="text-3xl" />
     <GlanceNote keyFigure={keyFigure} />
   </CardWithHelp>
 )
@@ -118,18 +118,18 @@ const GlanceRow = ({ keyFigure }: Props) => (
   </CardWithHelp>
 )
 
-function MainFigureCards({ keyFigures: [largestFigure, ...otherFigures] }: { keyFigures: KeyFigure[] }) {
+function MainFigureCards({ keyFigures: [mainFigure, ...otherFigures] }: { keyFigures: KeyFigure[] }) {
   const { pick, cls } = useUiLanguage()
-  if (!largestFigure) return null
+  if (!mainFigure) return null
   return (
     <div className="space-y-2 rounded-card bg-night p-2 text-white [--payable:#fecaca]">
-      <CardWithHelp testid={`glance-${largestFigure.id}`} tinted className="space-y-1 p-2.5">
+      <CardWithHelp testid={`glance-${mainFigure.id}`} tinted className="space-y-1 p-2.5">
         <div className="flex items-center gap-2">
-          <largestFigure.icon size={20} />
-          <GlanceLabel keyFigure={largestFigure} />
+          <mainFigure.icon size={20} />
+          <GlanceLabel keyFigure={mainFigure} />
         </div>
-        <GlanceFigure keyFigure={largestFigure} className="text-5xl" />
-        <GlanceNote keyFigure={largestFigure} />
+        <GlanceNumber keyFigure={mainFigure} className="text-5xl" />
+        <GlanceNote keyFigure={mainFigure} />
       </CardWithHelp>
       <div className={gridClass}>
         {otherFigures.map((keyFigure) => (
@@ -140,12 +140,12 @@ function MainFigureCards({ keyFigures: [largestFigure, ...otherFigures] }: { key
             className="space-y-1 bg-white/10 p-3"
           >
             <GlanceLabel keyFigure={keyFigure} />
-            <GlanceFigure keyFigure={keyFigure} className="text-2xl" />
+            <GlanceNumber keyFigure={keyFigure} className="text-2xl" />
           </CardWithHelp>
         ))}
       </div>
       <Link
-        to={largestFigure.to}
+        to={mainFigure.to}
         className={`flex min-h-11 items-center justify-center gap-1 rounded-control font-semibold hover:shade ${cls('sm')}`}
       >
         {pick('home.seeAll')}
@@ -170,7 +170,7 @@ const GlanceLabel = ({ keyFigure, className = '' }: PartProps) => (
  * Shows a figure in one line. A very large amount gets a smaller font, so that it fits on a narrow phone. `ShrinkToFitNumber`
  * explains the calculation.
  */
-function GlanceFigure({ keyFigure, className }: PartProps) {
+function GlanceNumber({ keyFigure, className }: PartProps) {
   const text = glanceFigure(keyFigure)
   return (
     <div

@@ -13,6 +13,7 @@ const tones = {
 }
 export type BadgeTone = keyof typeof tones
 
+/** A short text in a coloured frame, such as a status. `GlossText` makes an Urdu trade word at its end smaller. */
 export function Badge({ text, tone = 'muted' }: { text: TextValue; tone?: BadgeTone }) {
   const { ur, pick, dir } = useUiLanguage()
   return (

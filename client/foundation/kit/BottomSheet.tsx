@@ -37,14 +37,14 @@ export const BottomSheet = ({ open, ...sheetProps }: Props) =>
   open ? createPortal(<Sheet {...sheetProps} />, document.body) : null
 
 /** Whether the user has entered something in the surrounding sheet. */
-const TouchedContext = createContext<RefObject<boolean> | undefined>(undefined)
+const HasInputContext = createContext<RefObject<boolean> | undefined>(undefined)
 
 /** Treats the sheet as filled in although the user hasn't typed anything, for example because the value comes from a scanner. */
-export function MarkSheetTouched({ isTouched }: { isTouched: boolean }) {
-  const hasInputRef = useContext(TouchedContext)
+export function MarkSheetFilledIn({ isFilledIn }: { isFilledIn: boolean }) {
+  const hasInputRef = useContext(HasInputContext)
   useEffect(() => {
-    if (isTouched && hasInputRef) hasInputRef.current = true
-  }, [isTouched, hasInputRef])
+    if (isFilledIn && hasInputRef) hasInputRef.current = true
+  }, [isFilledIn, hasInputRef])
   return null
 }
 
@@ -135,7 +135,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
           {/* Reset the label. Otherwise screen readers would add the name of the row that opened the sheet to all buttons in it. */}
           <LabelledByContext value={undefined}>
             <SheetLayerContext value={layer}>
-              <TouchedContext value={hasInputRef}>{children}</TouchedContext>
+              <HasInputContext value={hasInputRef}>{children}</HasInputContext>
             </SheetLayerContext>
           </LabelledByContext>
         </div>

@@ -188,7 +188,9 @@ function useRowsToRender(count: number) {
   })
   // Begin with three rows and add two in each frame. Each row has a dozen cells, so a cheap phone can't render all visible rows
   // in one frame.
-  const items = virtualizer.getVirtualItems().slice(0, overscan < maxOverscan ? 3 + 2 * overscan : undefined)
+  const rowsToRender = virtualizer
+    .getVirtualItems()
+    .slice(0, overscan < maxOverscan ? 3 + 2 * overscan : undefined)
   // Keep each column as wide as its widest row so far, so that nothing moves while rows are added and removed.
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs whenever other rows are rendered
   useLayoutEffect(() => {
@@ -198,12 +200,12 @@ function useRowsToRender(count: number) {
     const headings = Array.from(scrollContainer.current!.querySelectorAll('th'))
     const widths = headings.map((heading) => Math.floor(heading.getBoundingClientRect().width))
     for (const [i, heading] of headings.entries()) heading.style.minWidth = `${widths[i]}px`
-  }, [count, items[0]?.index, items.length])
+  }, [count, rowsToRender[0]?.index, rowsToRender.length])
   return {
     scrollContainer,
-    renderedIndexes: items.map(({ index }) => index),
-    heightAbove: items[0]?.start ?? 0,
-    heightBelow: virtualizer.getTotalSize() - (items.at(-1)?.end ?? 0),
+    renderedIndexes: rowsToRender.map(({ index }) => index),
+    heightAbove: rowsToRender[0]?.start ?? 0,
+    heightBelow: virtualizer.getTotalSize() - (rowsToRender.at(-1)?.end ?? 0),
     measure: virtualizer.measureElement,
   }
 }

@@ -32,18 +32,18 @@ interface Props {
  */
 export const ShrinkToFitNumber = ({
   className = '',
-  unit,
+  suffix,
   children,
 }: {
   className?: string
-  unit?: string | undefined
+  suffix?: string | undefined
   children: string
 }) => (
   <span className={`@container block w-full font-extrabold ${className}`}>
     <span className="number whitespace-nowrap" style={{ fontSize: `min(1em, ${160 / children.length}cqw)` }}>
       {children}
     </span>
-    {unit && <span className="text-base font-semibold"> {unit}</span>}
+    {suffix && <span className="text-base font-semibold"> {suffix}</span>}
   </span>
 )
 

@@ -49,7 +49,7 @@ export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' 
         />
       </button>
       <BottomSheet open={open} onClose={() => setOpen(false)} title="help.what">
-        <HelpNote term={term} language={chosenLanguage ?? screenLanguage} onChoose={chooseLanguage} />
+        <HelpSheetContent term={term} language={chosenLanguage ?? screenLanguage} onChoose={chooseLanguage} />
       </BottomSheet>
     </>
   )
@@ -72,13 +72,13 @@ export const WithHelp = ({ help, children }: { help: HelpTerm; children: ReactNo
   </div>
 )
 
-interface NoteProps {
+interface HelpContentProps {
   term: HelpTerm
   language: Language
   onChoose: (language: Language) => void
 }
 
-function HelpNote({ term, language, onChoose }: NoteProps) {
+function HelpSheetContent({ term, language, onChoose }: HelpContentProps) {
   const { pick } = useUiLanguage()
   return (
     <div data-testid="help-sheet" className="space-y-4">
@@ -100,7 +100,7 @@ function HelpNote({ term, language, onChoose }: NoteProps) {
   )
 }
 
-function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
+function HelpText({ term, language }: Omit<HelpContentProps, 'onChoose'>) {
   const { error, retry } = useHelpTexts(language)
   if (!isHelpLoaded(language)) return <LoadState error={error} retry={retry} />
 

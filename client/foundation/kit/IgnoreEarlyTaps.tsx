@@ -5,7 +5,7 @@ export const earlyTapMs = 700
 
 interface Props {
   /** Set this as soon as the user has changed something in the content: his Enter is then meant for it. */
-  isSeen?: boolean
+  isEdited?: boolean
   children: ReactNode
 }
 
@@ -13,9 +13,9 @@ interface Props {
  * Ignores taps and Enter for a moment after its content has appeared. Use it only for content that opens by itself: a tap that
  * was meant for the previous screen could confirm an amount that nobody has read.
  */
-export function IgnoreEarlyTaps({ isSeen = false, children }: Props) {
+export function IgnoreEarlyTaps({ isEdited = false, children }: Props) {
   const [hasJustAppeared, setHasJustAppeared] = useState(true)
-  const isIgnoring = hasJustAppeared && !isSeen
+  const isIgnoring = hasJustAppeared && !isEdited
   useEffect(() => {
     const timer = setTimeout(() => setHasJustAppeared(false), earlyTapMs)
     return () => clearTimeout(timer)

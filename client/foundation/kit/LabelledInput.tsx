@@ -3,7 +3,7 @@ import type { Help } from '../../help/terms.ts'
 import { resolveText, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFieldMessage } from './fieldMessages.ts'
-import { unmatchablePattern } from './focusMissingField.ts'
+import { invalidFieldPattern } from './focusMissingField.ts'
 import { HelpMark } from './HelpButton.tsx'
 import { Text } from './Text.tsx'
 
@@ -68,7 +68,7 @@ export function LabelledInput({
         onInvalid(event)
         inputProps.onInvalid?.(event)
       }}
-      {...(blocksSubmit && { pattern: unmatchablePattern })}
+      {...(blocksSubmit && { pattern: invalidFieldPattern })}
       // With `dir="auto"`, an empty field has no direction, so set the screen's.
       {...(isFreeText && !inputProps.value && { dir })}
       // Isolate an Urdu placeholder in a field for numbers: otherwise a number at its start would move to its end.

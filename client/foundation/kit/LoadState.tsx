@@ -22,7 +22,7 @@ export function LoadState({ error, retry }: { error?: unknown; retry?: () => unk
   return (
     <div data-testid="load-error" className="space-y-3 py-3">
       <ErrorMessage error={error} />
-      {retry && !(isOutdated && isPageCodeError(error)) && (
+      {retry && !(isOutdated && isScriptError(error)) && (
         <Button type="button" text="offline.retry" variant="secondary" size="sm" onClick={() => retry()} />
       )}
     </div>
@@ -80,7 +80,7 @@ function ActionButton({
   return <Button type="button" size="md" variant={variant} text={label} onClick={() => navigate(to)} />
 }
 
-const isPageCodeError = (error: unknown) => !(error instanceof ApiError)
+const isScriptError = (error: unknown) => !(error instanceof ApiError)
 
 /**
  * The error of the user's last action. It scrolls into view, because it may be at the end of a long form, hidden by the bar with
@@ -107,9 +107,9 @@ function ErrorMessage({ error }: { error: unknown }) {
   const shownError = isImportError(error) ? createNoAnswerError() : error
   const message: TextValue =
     shownError instanceof ApiError ? { en: shownError.messageEn, ur: shownError.messageUr } : 'common.error'
-  const isFromOldPage = isOutdated && isPageCodeError(error)
+  const isFromOldRelease = isOutdated && isScriptError(error)
   // The page shows outdated data, so the server refuses everything that is saved from it.
-  const isStale =
+  const isPageDataOutdated =
     error instanceof ApiError && ['preview_stale', 'already_replaced', 'older_screen'].includes(error.code)
   return (
     <div
@@ -117,15 +117,15 @@ function ErrorMessage({ error }: { error: unknown }) {
       dir={dir}
       className={`rounded-control bg-payable-tint px-4 py-3 text-payable ${cls('md')}`}
     >
-      <p>{pick(isFromOldPage ? 'app.newRelease' : message)}</p>
+      <p>{pick(isFromOldRelease ? 'app.newRelease' : message)}</p>
       {error instanceof ApiError && error.code === 'clock_behind' && <ConfirmClockButton />}
       {error instanceof AlreadySavedError && <AlreadySavedActions error={error} />}
-      {(isFromOldPage || isStale) && (
+      {(isFromOldRelease || isPageDataOutdated) && (
         <Button
           type="button"
           size="sm"
           className="mt-3"
-          text={isStale ? 'app.openAgain' : 'app.loadRelease'}
+          text={isPageDataOutdated ? 'app.openAgain' : 'app.loadRelease'}
           onClick={() => location.reload()}
         />
       )}

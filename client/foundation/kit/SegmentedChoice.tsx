@@ -8,8 +8,8 @@ interface Props<Value> {
   label?: TextValue
   /** The help term that the "?" button after the label explains. */
   help?: HelpTerm
-  /** `spoken`: the full name for screen readers, if many rows have the same choices. */
-  options: readonly { value: Value; text: TextValue; spoken?: string }[]
+  /** `screenReaderName`: the full name for screen readers, if many rows have the same choices. */
+  options: readonly { value: Value; text: TextValue; screenReaderName?: string }[]
   value: Value | undefined
   onChange: (value: Value) => void
 }
@@ -30,7 +30,7 @@ export function SegmentedChoice<Value extends string | number | boolean>({
         <button
           key={String(option.value)}
           type="button"
-          aria-label={option.spoken}
+          aria-label={option.screenReaderName}
           aria-pressed={option.value === value}
           onClick={() => onChange(option.value)}
           className={`choice min-h-11 min-w-min flex-1 basis-0 rounded-control px-1.5 font-semibold text-balance text-muted ${cls('sm')}`}

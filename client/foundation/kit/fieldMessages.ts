@@ -33,8 +33,8 @@ export function useTruncationNote(value: string) {
   return {
     truncationError:
       truncatedValue !== undefined && truncatedValue === value ? ('field.tooManyDigits' as const) : undefined,
-    detectTruncation: (typedText: string, acceptedText: string, newValue: string) =>
-      setTruncatedValue(digitsOnly(typedText).endsWith(digitsOnly(acceptedText)) ? undefined : newValue),
+    detectTruncation: (typedText: string, keptText: string, storedValue: string) =>
+      setTruncatedValue(digitsOnly(typedText).endsWith(digitsOnly(keptText)) ? undefined : storedValue),
   }
 }
 

@@ -30,14 +30,14 @@ export function focusMissingField(part: string) {
 export const findTopmostScope = () => [...document.querySelectorAll('[data-sheet]')].at(-1) ?? document
 
 /** The `pattern` of a field whose text couldn't be understood. No text matches it, so the browser doesn't submit the form. */
-export const unmatchablePattern = '(?!)'
+export const invalidFieldPattern = '(?!)'
 
 /**
  * Moves to the first field whose text couldn't be understood. Returns false if there is none. Fields outside a form need this
  * check, because the browser doesn't check them.
  */
 export function focusInvalidField(scope: ParentNode = findTopmostScope()): boolean {
-  const field = scope.querySelector<HTMLInputElement>(`input[pattern="${unmatchablePattern}"]`)
+  const field = scope.querySelector<HTMLInputElement>(`input[pattern="${invalidFieldPattern}"]`)
   if (!field) return false
   // Take the focus away first, because the field shows its error only after it has lost the focus.
   field.blur()

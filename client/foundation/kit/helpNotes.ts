@@ -25,16 +25,16 @@ export const isHelpLoaded = (language: Language) => loadedLanguages.has(language
 export async function loadHelpTexts(language: Language): Promise<void> {
   if (loadedLanguages.has(language)) return
   const { default: files } = await helpImports[language]()
-  for (const [file, notes] of Object.entries(files)) {
+  for (const [file, texts] of Object.entries(files)) {
     const topic = file.slice(file.lastIndexOf('/') + 1, -'.json'.length)
-    addNotes(language, `help.${topic}`, notes)
+    addHelpTexts(language, `help.${topic}`, texts)
   }
   loadedLanguages.add(language)
 }
 
-function addNotes(language: Language, path: string, notes: unknown) {
-  if (typeof notes === 'string') return translator.add(language, path, notes)
-  for (const [key, value] of Object.entries(notes as object)) addNotes(language, `${path}.${key}`, value)
+function addHelpTexts(language: Language, path: string, texts: unknown) {
+  if (typeof texts === 'string') return translator.add(language, path, texts)
+  for (const [key, value] of Object.entries(texts as object)) addHelpTexts(language, `${path}.${key}`, value)
 }
 
 // Matches amounts, phone numbers and calculations, which run from left to right even in Urdu sentences.

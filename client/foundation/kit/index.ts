@@ -1,7 +1,7 @@
 export { Alert } from './Alert.tsx'
 export { AmountField, NumberField } from './AmountField.tsx'
 export { Badge, type BadgeTone } from './Badge.tsx'
-export { BottomSheet, MarkSheetTouched } from './BottomSheet.tsx'
+export { BottomSheet, MarkSheetFilledIn } from './BottomSheet.tsx'
 export {
   accessibleName,
   Button,

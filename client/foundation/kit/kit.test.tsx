@@ -17,7 +17,7 @@ import {
   isSheetOpen,
   LabelledInput,
   LoadState,
-  MarkSheetTouched,
+  MarkSheetFilledIn,
   MoneyAmount,
   NumberField,
   onEnter,
@@ -140,7 +140,7 @@ describe('a sheet', () => {
   })
 
   test('holds on to what nobody typed into it, too', () => {
-    openSheet(<MarkSheetTouched isTouched />)
+    openSheet(<MarkSheetFilledIn isFilledIn />)
     tapBeside()
     expect(isSheetOpen()).toBe(true)
   })

@@ -3,7 +3,7 @@ import { useSyncExternalStore } from 'react'
 /** The breakpoint `wide` in `theme.css`. */
 export const isWideScreen = () => window.innerWidth >= 1024
 
-function subscribe(listener: () => void) {
+function onWindowResize(listener: () => void) {
   const controller = new AbortController()
   window.addEventListener('resize', listener, { signal: controller.signal })
   return () => controller.abort()
@@ -12,4 +12,4 @@ function subscribe(listener: () => void) {
 /**
  * Whether the screen is wide, for components that then have a different structure. If only the CSS classes differ, use `wide:`.
  */
-export const useIsWideScreen = () => useSyncExternalStore(subscribe, isWideScreen)
+export const useIsWideScreen = () => useSyncExternalStore(onWindowResize, isWideScreen)

@@ -23,7 +23,7 @@ export function createUserStillWaitingCheck(): () => boolean {
   return () => searchNumber === latestSearchNumber && pathname === window.location.pathname
 }
 
-interface MissedScan {
+interface FailedLookup {
   code: string
   /** The name of another branch that has the phone. */
   branch?: string | undefined
@@ -32,7 +32,7 @@ interface MissedScan {
 }
 
 /** Returns a function that opens the page of a scanned code. */
-export function useOpenScannedCode(onMiss: (missedScan: MissedScan) => void) {
+export function useOpenScannedCode(onLookupFailed: (failedLookup: FailedLookup) => void) {
   const navigate = useNavigate()
   return async (code: string) => {
     const isUserStillWaiting = createUserStillWaitingCheck()
@@ -41,7 +41,8 @@ export function useOpenScannedCode(onMiss: (missedScan: MissedScan) => void) {
     const path = 'error' in result ? undefined : recordPath(result)
     beep(path ? 'ok' : 'error')
     if (path) navigate(path)
-    else onMiss('error' in result ? { code, error: result.error } : { code, branch: result.in_branch })
+    else
+      onLookupFailed('error' in result ? { code, error: result.error } : { code, branch: result.in_branch })
   }
 }
 
@@ -50,21 +51,21 @@ export function useOpenScannedCode(onMiss: (missedScan: MissedScan) => void) {
  */
 export function GlobalScanHandler() {
   const navigate = useNavigate()
-  const [missedScan, setMissedScan] = useState<MissedScan>()
-  const openScanned = useOpenScannedCode(setMissedScan)
-  const handleScan = useEffectEvent((code: string) => openScanned(code))
+  const [failedLookup, setFailedLookup] = useState<FailedLookup>()
+  const openScannedCode = useOpenScannedCode(setFailedLookup)
+  const handleScan = useEffectEvent((code: string) => openScannedCode(code))
   useEffect(() => {
     installScanListener()
     return subscribeScans((code) => handleScan(code))
   }, [])
 
-  if (missedScan === undefined) return null
-  const close = () => setMissedScan(undefined)
+  if (failedLookup === undefined) return null
+  const close = () => setFailedLookup(undefined)
   const addPhone = () => {
     close()
-    navigate(`/purchase/new?code=${encodeURIComponent(missedScan.code)}`)
+    navigate(`/purchase/new?code=${encodeURIComponent(failedLookup.code)}`)
   }
-  return <ScanMissNotice {...missedScan} onAdd={addPhone} onClose={close} />
+  return <ScanMissNotice {...failedLookup} onAdd={addPhone} onClose={close} />
 }
 
 /** Returns the page of a code that the shop knows. */
@@ -75,7 +76,7 @@ function recordPath({ device, item, repair, sale }: BarcodeLookup): string | und
   if (sale) return `/sales/${sale.id}`
 }
 
-interface NoticeProps extends MissedScan {
+interface NoticeProps extends FailedLookup {
   onAdd: () => void
   onClose: () => void
 }

@@ -12,7 +12,7 @@ interface DecodeOptions {
   /** `false`: skip the slow search of the whole picture, because the camera soon delivers the next one. */
   searchWholePicture?: boolean
   /** `true`: return all codes, not only IMEIs. */
-  allCodes?: boolean
+  acceptsAnyCode?: boolean
 }
 
 /** Narrower pictures are enlarged to this width before they are searched, but at most to twice their size. In pixels. */
@@ -21,11 +21,11 @@ const minSearchWidth = 1200
 /** Returns the different codes in a picture, in the order in which they were found. */
 export async function decodeBarcodes(
   picture: ImageBitmap,
-  { searchWholePicture = true, allCodes = false }: DecodeOptions = {},
+  { searchWholePicture = true, acceptsAnyCode = false }: DecodeOptions = {},
 ): Promise<string[]> {
   const codes = new Set<string>()
   const addCode = (text: string) => {
-    const code = allCodes ? text.trim() : findImei(text)
+    const code = acceptsAnyCode ? text.trim() : findImei(text)
     if (code) codes.add(code)
   }
 
@@ -51,10 +51,10 @@ export async function decodeBarcodes(
   return [...codes]
 }
 
-export async function decodeImageFile(file: Blob, allCodes = false): Promise<string[]> {
+export async function decodeImageFile(file: Blob, acceptsAnyCode = false): Promise<string[]> {
   const picture = await createImageBitmap(file)
   try {
-    return await decodeBarcodes(picture, { allCodes })
+    return await decodeBarcodes(picture, { acceptsAnyCode })
   } finally {
     picture.close()
   }

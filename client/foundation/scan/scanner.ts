@@ -15,7 +15,7 @@ type ScanHandler = (code: string) => unknown
 
 const scanBuffer = new ScanBuffer()
 const scanHandlers: { receive: ScanHandler; canReceive: () => boolean }[] = []
-const globalSubscribers = new Set<ScanHandler>()
+const fallbackHandlers = new Set<ScanHandler>()
 const pendingScans: string[] = []
 
 /**
@@ -45,9 +45,9 @@ export function useBarcodeScan(handler?: ScanHandler, { restoresField = false, u
 
 /** Calls `handler` for each scanned code that no component handles. Codes that are already waiting are passed on immediately. */
 export function subscribeScans(handler: ScanHandler): () => void {
-  globalSubscribers.add(handler)
+  fallbackHandlers.add(handler)
   for (const code of pendingScans.splice(0)) handler(code)
-  return () => void globalSubscribers.delete(handler)
+  return () => void fallbackHandlers.delete(handler)
 }
 
 let isListenerInstalled = false
@@ -84,7 +84,7 @@ function isPasswordFormOpen(target: EventTarget | null) {
   const form = target instanceof Element && target.closest('form')
   const sheet = document.querySelector('[data-sheet]:not([inert])')
   // While no component handles scans, for example on the sign-in screen, search the whole page for a password or PIN field.
-  const container = form || sheet || (globalSubscribers.size + scanHandlers.length ? undefined : document)
+  const container = form || sheet || (fallbackHandlers.size + scanHandlers.length ? undefined : document)
   return (
     container?.querySelector('input:is([type=password], [autocomplete=one-time-code], [data-secret])') != null
   )
@@ -114,7 +114,7 @@ function deliverCode(code: string) {
   const screenHandler = scanHandlers.findLast(({ canReceive }) => canReceive())
   if (screenHandler) screenHandler.receive(code)
   else if (isSheetOpen() || isFillingForm()) rejectCode(code)
-  else if (globalSubscribers.size) for (const handler of globalSubscribers) handler(code)
+  else if (fallbackHandlers.size) for (const handler of fallbackHandlers) handler(code)
   else pendingScans.push(code)
 }
 

@@ -72,13 +72,13 @@ export function switchLanguage(newLanguage: Language) {
   redrawTexts()
 }
 
-const subscribe = (listener: () => void) => {
+const onTextsChange = (listener: () => void) => {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
 /** Returns the current language. The component is redrawn when the language or a text changes. */
 export function useLanguage(): Language {
-  useSyncExternalStore(subscribe, () => textsVersion)
+  useSyncExternalStore(onTextsChange, () => textsVersion)
   return language
 }
 

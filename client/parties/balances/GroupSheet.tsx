@@ -116,16 +116,16 @@ async function findPaymentOptions({ source, other_kind, source_id, no, direction
   if (other_kind === 'old_balance') return {}
   // An advance belongs to no bill.
   if (source === 'other' || !source_id) return { noAllocation: true }
-  const document: BillToPay = {
+  const billToPay: BillToPay = {
     document_type: source === 'invoice' || source === 'purchase' ? source : 'repair',
     document_id: source_id,
     document_no: no ?? '',
     remaining: amount,
   }
   // Only a bill can be covered by other money of the khata. A repair, a lab's charge or a credit is paid in full.
-  if (source !== (direction === 'get' ? 'invoice' : 'purchase')) return { allocations: [document] }
+  if (source !== (direction === 'get' ? 'invoice' : 'purchase')) return { allocations: [billToPay] }
   const { held } = await apiGet(`/api/v1/${direction === 'get' ? 'sales' : 'purchases'}/${source_id}`)
-  return { allocations: [{ ...document, held }] }
+  return { allocations: [{ ...billToPay, held }] }
 }
 
 const documentPageNames: Partial<Record<BalanceSource, string>> = {

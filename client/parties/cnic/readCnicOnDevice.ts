@@ -12,8 +12,8 @@ export async function readCnicOnDevice(
   const recogniser = await createRecogniser(onProgress)
   const read = async (picture: Blob) => parseCnicText((await recogniser.recognize(picture)).data.text)
   try {
-    const reading = await read(preparedPhoto)
-    return reading.cnic || reading.name ? reading : await read(photo)
+    const cardDetails = await read(preparedPhoto)
+    return cardDetails.cnic || cardDetails.name ? cardDetails : await read(photo)
   } finally {
     await recogniser.terminate()
   }

@@ -49,7 +49,7 @@ export function RemindersPage() {
       }
       try {
         const messages = await postEntry(getEntry(JSON.stringify(request)), remindersPath, request)
-        const isChatOpen = !isAutomatic && (await showOnlyChat(messages, chat))
+        const isChatOpen = !isAutomatic && (await openSingleChat(messages, chat))
         return { messages, isChatOpen, isAutomatic, people: debtorsQuery.data! }
       } catch (failure) {
         chat?.close()
@@ -111,7 +111,7 @@ export function RemindersPage() {
 }
 
 /** If there is only one message, opens its chat. Otherwise the user opens the chats one by one. */
-async function showOnlyChat(messages: NotificationMessage[], chat: ChatWindow | undefined) {
+async function openSingleChat(messages: NotificationMessage[], chat: ChatWindow | undefined) {
   const [message] = messages
   if (message && messages.length === 1) return (chat ?? openChatWindow()).show(message)
   chat?.close()

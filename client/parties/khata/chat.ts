@@ -84,7 +84,7 @@ const openOutsideApp = (link: string) =>
 
 /** Marks a message as sent. Ignores errors, because the chat is already open. */
 export const markMessageSent = (messageId: string) =>
-  apiPost(`/api/v1/notifications/${messageId}/mark-sent`, undefined, { skipRefresh: true }).then(
+  apiPost(`/api/v1/notifications/${messageId}/mark-sent`, undefined, { skipScreenRefresh: true }).then(
     () => refreshShopData(),
     () => {},
   )

@@ -6,12 +6,12 @@ interface Props {
   value: PaymentDraft
   onChange: (draft: PaymentDraft) => void
   /** The money that is paid now. The rest of the bill is udhaar. */
-  amount: number
+  paidAmount: number
 }
 
 /** Asks how the money was paid if a bill is only partly paid now, and the rest is udhaar. */
-export function PartPaymentPicker({ value, onChange, amount }: Props) {
-  if (!(amount > 0)) return null
+export function PartPaymentPicker({ value, onChange, paidAmount }: Props) {
+  if (!(paidAmount > 0)) return null
   const isMethodOffered = value.method !== 'udhaar' && value.method !== 'remittance'
   return (
     <div className="rounded-card border border-line bg-surface p-3">

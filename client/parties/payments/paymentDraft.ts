@@ -24,7 +24,10 @@ export interface PaymentDraft {
   status: 'pending' | 'received' | 'settled' | ''
 }
 
-/** An empty payment. `chequeDate: 0` means today: a number counts the days from today. */
+/**
+ * An empty payment. `chequeDate: 0` means today: a number counts the days from today. For money from abroad, `foreign` is the
+ * amount in `currency`, and `service` the company that transfers it.
+ */
 export const newPaymentDraft = (method: PaymentDraft['method'] = 'cash'): PaymentDraft => ({
   method,
   bank: '',

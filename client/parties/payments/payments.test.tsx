@@ -285,7 +285,7 @@ describe('a payment', () => {
 
 function Part() {
   const [value, onChange] = useState(draft({ method: 'udhaar' }))
-  return <PartPaymentPicker value={value} onChange={onChange} amount={500} />
+  return <PartPaymentPicker value={value} onChange={onChange} paidAmount={500} />
 }
 
 test('a part payment is neither udhaar nor from abroad', async () => {

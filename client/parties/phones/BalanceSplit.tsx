@@ -6,8 +6,8 @@ import { usePartyUnitsQuery } from './phones.ts'
 /** Divides a khata's balance into what the party owes for phones, what the shop owes for phones, and everything else. */
 export function BalanceSplit({ partyId }: { partyId: string }) {
   const { receivable, payable, other } = usePartyUnitsQuery(partyId).data ?? {}
-  const showsPhones = useShouldShowPhoneCount()
-  if (!receivable && !payable && (!other || !showsPhones())) return null
+  const shouldShowPhones = useShouldShowPhoneCount()
+  if (!receivable && !payable && (!other || !shouldShowPhones())) return null
   const parts = [
     { label: 'unit.theyOweTotal', help: 'party.unitsReceivable', amount: receivable },
     { label: 'unit.weOweTotal', help: 'party.unitsPayable', amount: payable },

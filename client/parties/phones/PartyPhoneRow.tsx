@@ -15,10 +15,10 @@ export interface PhonesProps {
   onPay: (phones: PartyUnitChoice) => void
 }
 
-/** Lists phones, or only those of one model (`model` is its id). Phones whose bills aren't fully paid come first. */
-export const PhoneRows = ({ partyId, onPay, model }: PhonesProps & { model?: string }) => (
+/** Lists phones, or only those of one model. Phones whose bills aren't fully paid come first. */
+export const PhoneRows = ({ partyId, onPay, modelId }: PhonesProps & { modelId?: string }) => (
   <VirtualRows
-    {...usePaginatedList(`/api/v1/parties/${partyId}/units/rows${queryString({ model_id: model })}`)}
+    {...usePaginatedList(`/api/v1/parties/${partyId}/units/rows${queryString({ model_id: modelId })}`)}
     keyOf={(row) => row.id}
   >
     {(row) => <PartyPhoneRow row={row} onPay={() => onPay({ role: row.role, line_id: row.id })} />}

@@ -32,14 +32,14 @@ export function PartyPhonesSection({ party }: { party: Party }) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = usePartyUnitsQuery(party.id)
   const [view, setView] = useUnitsView()
-  const showsPhones = useShouldShowPhoneCount()
+  const shouldShowPhones = useShouldShowPhoneCount()
   const [phonesToPay, setPhonesToPay] = useState<PartyUnitChoice>()
   if (!data) return <LoadState error={error} retry={refetch} />
 
   const { models } = data
   const totals = phoneTotals(models)
   const count = totals.bought_from.count + totals.sold_to.count
-  if (!showsPhones(count)) return null
+  if (!shouldShowPhones(count)) return null
   return (
     <Section title={{ en: `${pick('unit.phones')} (${formatWhole(count)})` }} help="party.units">
       {count === 0 ? (
@@ -58,7 +58,7 @@ export function PartyPhonesSection({ party }: { party: Party }) {
         </>
       )}
       {phonesToPay && (
-        <PaySheet party={party} phones={phonesToPay} onClose={() => setPhonesToPay(undefined)} />
+        <PaySheet party={party} phoneFilter={phonesToPay} onClose={() => setPhonesToPay(undefined)} />
       )}
     </Section>
   )
@@ -66,16 +66,16 @@ export function PartyPhonesSection({ party }: { party: Party }) {
 
 interface PayProps {
   party: Party
-  phones: PartyUnitChoice
+  phoneFilter: PartyUnitChoice
   onClose: () => void
 }
 
 /** The payment form for the bills of these phones. */
-function PaySheet({ party, phones, onClose }: PayProps) {
-  const { title, direction } = phoneRoleTexts[phones.role]
+function PaySheet({ party, phoneFilter, onClose }: PayProps) {
+  const { title, direction } = phoneRoleTexts[phoneFilter.role]
   // Load the open bills only once. Otherwise the paid bills would disappear from the receipt after the payment.
   const unpaidBillsMutation = useMutation({
-    mutationFn: () => apiGet(`/api/v1/parties/${party.id}/units/due${queryString(phones)}`),
+    mutationFn: () => apiGet(`/api/v1/parties/${party.id}/units/due${queryString(phoneFilter)}`),
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: when the sheet opens
   useEffect(() => unpaidBillsMutation.mutate(), [])

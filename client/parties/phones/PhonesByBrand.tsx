@@ -35,7 +35,7 @@ export function PhonesByBrand({ partyId, models, onPay }: PhonesProps & { models
           isOpen={isOneModel || modelGroup.key === openModelId}
           onToggle={() => setOpenModelId(modelGroup.key === openModelId ? undefined : modelGroup.key)}
         >
-          <PhoneRows partyId={partyId} model={modelGroup.key} onPay={onPay} />
+          <PhoneRows partyId={partyId} modelId={modelGroup.key} onPay={onPay} />
         </CollapsibleGroup>
       ))}
     </CollapsibleGroup>

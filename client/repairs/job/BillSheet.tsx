@@ -21,7 +21,7 @@ import {
   HelpButton,
   IconButton,
   LoadState,
-  MarkSheetTouched,
+  MarkSheetFilledIn,
   NumberField,
   TextField,
 } from '../../foundation/kit/index.ts'
@@ -103,7 +103,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
   return (
     <BottomSheet open onClose={onClose} title="counter.billTitle">
       <Form onSubmit={() => save(false)}>
-        <MarkSheetTouched isTouched={lines !== initialLines} />
+        <MarkSheetFilledIn isFilledIn={lines !== initialLines} />
         {lines.map((line) => (
           <PartLine
             key={line.key}

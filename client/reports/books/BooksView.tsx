@@ -50,6 +50,7 @@ export function BooksView() {
             label={pick('books.asOf')}
             value={day}
             max={today}
+            // If the user types a day in the future, today is chosen instead.
             onPick={(pickedDay) => setChosenDay(clampRange(pickedDay, pickedDay).to)}
           />
         </div>

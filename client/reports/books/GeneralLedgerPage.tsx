@@ -38,17 +38,17 @@ const isPartyAccount = (key: string) => key === 'receivable' || key === 'payable
 export function GeneralLedgerPage() {
   const [params, setParams] = useSearchParams()
   const [range, setRange] = useCurrentPeriodState(useState(usePeriodFromUrl() ?? rangeOfPreset('month')))
-  const account = params.get('account')
+  const accountKey = params.get('account')
   const selectAccount = (key: string | null) => {
     const nextParams = new URLSearchParams(params)
     if (key) nextParams.set('account', key)
     else nextParams.delete('account')
     setParams(nextParams)
   }
-  return account ? (
+  return accountKey ? (
     <AccountLedger
-      key={account}
-      account={account}
+      key={accountKey}
+      account={accountKey}
       range={range}
       onRangeChange={setRange}
       onLeave={() => selectAccount(null)}

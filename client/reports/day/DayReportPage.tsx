@@ -79,7 +79,7 @@ export function DayReportPage() {
 }
 
 function SalesCard({ report }: { report: DayReport }) {
-  const showsPhones = useShouldShowPhoneCount()
+  const shouldShowPhoneCount = useShouldShowPhoneCount()
   const { pick, cls } = useUiLanguage()
   return (
     <div
@@ -88,7 +88,7 @@ function SalesCard({ report }: { report: DayReport }) {
     >
       <div>
         <Heading text="counter.sold" help="counter.glance.sales" />
-        {showsPhones(report.phones_sold) && (
+        {shouldShowPhoneCount(report.phones_sold) && (
           <p className={cls('sm')}>
             <span className="number">{report.phones_sold}</span> {pick('counter.phones', report.phones_sold)}
           </p>

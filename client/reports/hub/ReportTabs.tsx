@@ -20,7 +20,7 @@ import { BooksView } from '../books/BooksView.tsx'
 import { type Download, downloads, exportButtonProps } from './downloads.ts'
 import { PricesTab } from './tabs/PricesTab.tsx'
 import { ProfitTab } from './tabs/ProfitTab.tsx'
-import { EstimateTab, TopSellersTab } from './tabs/SalesTabs.tsx'
+import { SalesForecastTab, TopSellersTab } from './tabs/SalesTabs.tsx'
 import { StockAgeTab, StockTypesTab } from './tabs/StockTabs.tsx'
 
 interface Tab extends Visibility {
@@ -45,7 +45,7 @@ const tabs: Tab[] = [
   {
     value: 'estimate',
     text: 'counter.tabEstimate',
-    Report: EstimateTab,
+    Report: SalesForecastTab,
     download: downloads.estimate,
     roles: managerRoles,
     needs: 'devices',

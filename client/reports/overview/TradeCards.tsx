@@ -27,7 +27,7 @@ export const TradeCards = (props: Props) => (
 
 function SalesCard({ overview: { show_cost, sales }, range }: Props) {
   const { pick } = useUiLanguage()
-  const showsPhones = useShouldShowPhoneCount()
+  const shouldShowPhoneCount = useShouldShowPhoneCount()
   return (
     <OverviewCard id="sales" title="ov.sales" help="ov.sales" to={withPeriod('/invoices?kind=sale', range)}>
       <Tiles>
@@ -35,7 +35,7 @@ function SalesCard({ overview: { show_cost, sales }, range }: Props) {
         {show_cost ? (
           <ProfitTile label="ov.profit" profit={sales.profit} note={pick('ov.beforeExpenses')} />
         ) : (
-          showsPhones(sales.phones) && <OverviewTile label="ov.phonesSold" value={sales.phones} />
+          shouldShowPhoneCount(sales.phones) && <OverviewTile label="ov.phonesSold" value={sales.phones} />
         )}
         <OverviewTile label="ov.paidNow" value={formatReportMoney(sales.paid)} tone="ok" />
         <OverviewTile label="ov.onCredit" value={formatReportMoney(sales.credit)} tone="receivable" />
@@ -45,7 +45,7 @@ function SalesCard({ overview: { show_cost, sales }, range }: Props) {
 }
 
 function PurchasesCard({ overview: { show_cost, purchases }, range }: Props) {
-  const showsPhones = useShouldShowPhoneCount()
+  const shouldShowPhoneCount = useShouldShowPhoneCount()
   return (
     <OverviewCard
       id="purchases"
@@ -56,7 +56,9 @@ function PurchasesCard({ overview: { show_cost, purchases }, range }: Props) {
     >
       <Tiles>
         <TotalTile bills={purchases} />
-        {showsPhones(purchases.phones) && <OverviewTile label="ov.phonesBought" value={purchases.phones} />}
+        {shouldShowPhoneCount(purchases.phones) && (
+          <OverviewTile label="ov.phonesBought" value={purchases.phones} />
+        )}
         <OverviewTile label="ov.paidNow" value={formatReportMoney(purchases.paid)} tone="ok" />
         <OverviewTile label="ov.onCredit" value={formatReportMoney(purchases.credit)} tone="payable" />
       </Tiles>
@@ -67,12 +69,12 @@ function PurchasesCard({ overview: { show_cost, purchases }, range }: Props) {
 type Bills = BusinessOverview['sales' | 'purchases']
 
 function TotalTile({ bills: { total, count, phones } }: { bills: Bills }) {
-  const showsPhones = useShouldShowPhoneCount()
+  const shouldShowPhoneCount = useShouldShowPhoneCount()
   return (
     <OverviewTile
       label="ov.total"
       value={formatReportMoney(total)}
-      counts={[[count, 'ov.bills'], showsPhones(phones) && [phones, 'ov.phones']]}
+      counts={[[count, 'ov.bills'], shouldShowPhoneCount(phones) && [phones, 'ov.phones']]}
     />
   )
 }
@@ -137,12 +139,12 @@ interface ReturnsProps {
 
 function ReturnsTile({ label, returns: { amount, count, phones } }: ReturnsProps) {
   const { pick } = useUiLanguage()
-  const showsPhones = useShouldShowPhoneCount()
+  const shouldShowPhoneCount = useShouldShowPhoneCount()
   return (
     <OverviewTile
       label={label}
       value={formatReportMoney(amount)}
-      {...(showsPhones(phones)
+      {...(shouldShowPhoneCount(phones)
         ? { note: fillIn(pick('ret.ovN'), { n: count, p: phones }) }
         : { counts: [[count, 'ov.returnsN']] })}
     />

@@ -56,7 +56,7 @@ export function PriceCodeCard({ shop }: ShopProps) {
   }))
   const { isOn, ...pattern } = form.fields
   const [typedPrice, setTypedPrice] = useState('')
-  const preview = usePreview(isOn ? pattern : null, Math.floor(Number(typedPrice)))
+  const preview = usePriceCodePreview(isOn ? pattern : null, Math.floor(Number(typedPrice)))
   const canSave = isOn ? form.isChanged && Boolean(preview.answer) : Boolean(shop.price_code)
   const affixFieldProps = (name: 'prefix' | 'postfix') => ({
     dir: 'ltr',
@@ -199,7 +199,7 @@ function PreviewCodes({ answer, error, retry }: Preview) {
 }
 
 /** Loads the price codes of some sample prices when the user has stopped typing. The last ones stay until the new ones arrive. */
-function usePreview(pattern: PriceCodePattern | null, typedPrice: number): Preview {
+function usePriceCodePreview(pattern: PriceCodePattern | null, typedPrice: number): Preview {
   const [state, setState] = useState<Omit<Preview, 'retry'>>({})
   const [attempt, setAttempt] = useState(0)
   const amounts = [285_000, 45_000, 12_500, 950, ...(typedPrice > 0 && typedPrice < 1e10 ? [typedPrice] : [])]

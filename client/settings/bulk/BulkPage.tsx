@@ -19,7 +19,7 @@ import {
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { CheckResult } from './CheckResult.tsx'
-import { EarlierImports, useCreatedText } from './EarlierImports.tsx'
+import { EarlierImports, useCreatedRecordsText } from './EarlierImports.tsx'
 import { ImportSteps, UploadProgress } from './ImportSteps.tsx'
 import { useBulkFile, useDownload } from './upload.ts'
 
@@ -50,7 +50,7 @@ export function BulkPage() {
     skip_errors: false,
   })
   const bulkFile = useBulkFile()
-  const { result, error, busy } = bulkFile
+  const { result, error, runningStep } = bulkFile
   const check = bulkFile.check && allowImportOfOtherRows(bulkFile.check, options)
   const upload = { ...bulkFile, check }
 
@@ -105,14 +105,14 @@ export function BulkPage() {
             {kind && (check || result) && (
               <div ref={resultRef} className="scroll-mt-8">
                 {check && (
-                  <CheckResult kind={kind} check={check} isBeforeImport={busy !== 'import' && !error}>
+                  <CheckResult kind={kind} check={check} isBeforeImport={runningStep !== 'import' && !error}>
                     <ErrorNote error={error} />
-                    {busy === 'import' && <UploadProgress step="import" />}
+                    {runningStep === 'import' && <UploadProgress step="import" />}
                     <Button
                       full
                       text="bulk.import"
-                      loading={busy === 'import'}
-                      disabled={!check.can_import || !!busy}
+                      loading={runningStep === 'import'}
+                      disabled={!check.can_import || !!runningStep}
                       onClick={() => upload.send('import', { kind, lang, options })}
                     />
                   </CheckResult>
@@ -144,7 +144,7 @@ function ImportResult({ created, counts }: BulkImportResult) {
   return (
     <Card title="bulk.doneTitle" help="more.bulk.done" icon={<CircleCheck />} testid="bulk-done">
       <div role="status" className="space-y-1">
-        <Text text={{ en: useCreatedText()(created) }} size="lg" bold />
+        <Text text={{ en: useCreatedRecordsText()(created) }} size="lg" bold />
         <Text text={withValues('bulk.doneRows', rows)} tone="muted" />
       </div>
     </Card>

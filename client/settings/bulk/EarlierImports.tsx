@@ -66,7 +66,7 @@ export function EarlierImports({ lang }: { lang: DocumentLanguage }) {
 
 function ImportRow({ record, onUndo }: { record: BulkImportRecord; onUndo: () => void }) {
   const { pick } = useUiLanguage()
-  const createdText = useCreatedText()
+  const describeCreatedRecords = useCreatedRecordsText()
   const { kind, file_name, at, by, created, rows_ok, is_cut_off, taken_back_at, can_take_back } = record
   const isFullyUndone = taken_back_at !== null && !can_take_back
   return (
@@ -80,7 +80,7 @@ function ImportRow({ record, onUndo }: { record: BulkImportRecord; onUndo: () =>
             {[
               formatDateTime(at),
               by,
-              createdText(created) || `${formatNumber(rows_ok)} ${pick('bulk.rows')}`,
+              describeCreatedRecords(created) || `${formatNumber(rows_ok)} ${pick('bulk.rows')}`,
               taken_back_at && `${pick('bulk.takenBack')} \u2068${formatDateTime(taken_back_at)}\u2069`,
             ]}
           </DotSeparated>
@@ -97,7 +97,7 @@ function ImportRow({ record, onUndo }: { record: BulkImportRecord; onUndo: () =>
 }
 
 /** Returns a function that describes how many records of each kind were created. */
-export function useCreatedText() {
+export function useCreatedRecordsText() {
   const { pick } = useUiLanguage()
   return (created: BulkImportResult['created']) =>
     (Object.keys(created) as (keyof typeof created)[])

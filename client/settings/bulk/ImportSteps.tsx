@@ -19,7 +19,7 @@ interface Props {
 
 /** Shows the steps of an import: download the template, fill it in, upload it. */
 export function ImportSteps({ kind, lang, options, onOptions, upload }: Props) {
-  const { file, busy, check } = upload
+  const { file, runningStep, check } = upload
   const fileInput = useRef<HTMLInputElement>(null)
   const downloadTemplate = useDownload(() =>
     downloadFile(`/api/v1/bulk/template/${kind}?lang=${lang}`, `${kind}-template.xlsx`),
@@ -61,18 +61,22 @@ export function ImportSteps({ kind, lang, options, onOptions, upload }: Props) {
           />
           <bdi className="min-w-0 text-sm font-semibold break-words">{file?.name}</bdi>
         </div>
-        {kind === 'stock' && <BulkSwitch option="create_catalogue" name="optCatalogue" {...switchProps} />}
-        {kind === 'sales' && <BulkSwitch option="allow_below_cost" name="optBelowCost" {...switchProps} />}
-        <BulkSwitch option="skip_errors" name="optSkip" {...switchProps} />
+        {kind === 'stock' && (
+          <BulkSwitch option="create_catalogue" textKeySuffix="optCatalogue" {...switchProps} />
+        )}
+        {kind === 'sales' && (
+          <BulkSwitch option="allow_below_cost" textKeySuffix="optBelowCost" {...switchProps} />
+        )}
+        <BulkSwitch option="skip_errors" textKeySuffix="optSkip" {...switchProps} />
         <Button
           full
           text="bulk.check"
           variant={check?.can_import ? 'secondary' : 'primary'}
-          loading={busy === 'preview'}
-          disabled={!file || !!busy}
+          loading={runningStep === 'preview'}
+          disabled={!file || !!runningStep}
           onClick={() => upload.send('preview', { kind, lang, options })}
         />
-        {busy === 'preview' && <UploadProgress step="preview" />}
+        {runningStep === 'preview' && <UploadProgress step="preview" />}
       </BulkStep>
     </ol>
   )
@@ -102,13 +106,13 @@ function BulkStep({ no, hint, children }: { no: 1 | 2 | 3; hint: TextValue; chil
 
 interface SwitchProps extends Pick<Props, 'options' | 'onOptions'> {
   option: keyof BulkOptions
-  name: 'optCatalogue' | 'optBelowCost' | 'optSkip'
+  textKeySuffix: 'optCatalogue' | 'optBelowCost' | 'optSkip'
 }
 
-const BulkSwitch = ({ option, name, options, onOptions }: SwitchProps) => (
+const BulkSwitch = ({ option, textKeySuffix, options, onOptions }: SwitchProps) => (
   <OnOffField
-    text={`bulk.${name}`}
-    help={`more.bulk.${name}`}
+    text={`bulk.${textKeySuffix}`}
+    help={`more.bulk.${textKeySuffix}`}
     value={options[option]}
     onChange={(isOn) => onOptions({ ...options, [option]: isOn })}
   />

@@ -40,7 +40,7 @@ async function bulkUpload<Step extends keyof AnswerByStep>(
 /** The chosen file, with the server's answers about it. */
 interface FileState {
   file: File
-  busy?: keyof AnswerByStep | undefined
+  runningStep?: keyof AnswerByStep | undefined
   check?: BulkPreview | undefined
   result?: BulkImportResult | undefined
   error?: unknown
@@ -58,12 +58,12 @@ export function useBulkFile() {
   }
 
   async function send(step: keyof AnswerByStep, settings: UploadSettings) {
-    if (!fileState || fileState.busy) return
+    if (!fileState || fileState.runningStep) return
     const { file } = fileState
     const sentKey = importKey.current
     const updateState = (changes: Partial<FileState>) => {
       if (importKey.current === sentKey)
-        setFileState((current) => current && { ...current, busy: undefined, ...changes })
+        setFileState((current) => current && { ...current, runningStep: undefined, ...changes })
     }
     async function checkFile() {
       updateState({ check: await bulkUpload('preview', file, settings), result: undefined })
@@ -76,7 +76,7 @@ export function useBulkFile() {
       await waitForRefresh()
     }
 
-    updateState({ busy: step, error: undefined })
+    updateState({ runningStep: step, error: undefined })
     try {
       await (step === 'preview' ? checkFile() : importFile())
     } catch (error) {

@@ -26,7 +26,7 @@ export function MessageList({ onlyFailed }: { onlyFailed: boolean }) {
   )
   // The click handler itself opens the chat. The mutation only waits for the result, which is false if the
   // message is no longer needed.
-  const openMessage = useMutation({ mutationFn: (opening: Promise<boolean>) => opening })
+  const openMessage = useMutation({ mutationFn: (chatOpening: Promise<boolean>) => chatOpening })
   return (
     <Section title={onlyFailed ? 'notif.failed' : 'notif.queue'} help="notif.queue">
       {openMessage.data === false && <Alert text="remind.noLongerSo" />}

@@ -82,7 +82,7 @@ export function LoginSecurityPage() {
 /** Runs one action at a time. `name` identifies the button that shows the progress. */
 function useSingleAction() {
   const write = useMutation({
-    mutationFn: ({ send }: { name: string; send: () => Promise<unknown> }) => send(),
+    mutationFn: ({ sendRequest }: { name: string; sendRequest: () => Promise<unknown> }) => sendRequest(),
     onSuccess: waitForRefresh,
   })
   const lastAction = write.variables?.name
@@ -90,8 +90,8 @@ function useSingleAction() {
     lastAction,
     busy: write.isPending ? lastAction : undefined,
     error: write.error,
-    run: (name: string, send: () => Promise<unknown>, onSuccess?: () => void) =>
-      write.mutate({ name, send }, { onSuccess }),
+    run: (name: string, sendRequest: () => Promise<unknown>, onSuccess?: () => void) =>
+      write.mutate({ name, sendRequest }, { onSuccess }),
   }
 }
 type Actions = ReturnType<typeof useSingleAction>
@@ -168,9 +168,12 @@ interface ListProps {
 
 function DeviceList({ list: { status, title, empty, timeLabel, buttons }, devices, actions }: ListProps) {
   if (!devices.length && !empty) return null
-  const isWaiting = status === 'pending' && devices.length > 0
+  const hasPendingDevices = status === 'pending' && devices.length > 0
   return (
-    <Section title={title} right={isWaiting && <Badge text={{ en: String(devices.length) }} tone="warn" />}>
+    <Section
+      title={title}
+      right={hasPendingDevices && <Badge text={{ en: String(devices.length) }} tone="warn" />}
+    >
       <CardList>
         {!devices.length && empty && <Text text={empty} tone="muted" className="p-4" />}
         {devices.map((device) => (

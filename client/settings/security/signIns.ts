@@ -21,16 +21,17 @@ const browsers = {
 }
 
 /** Returns a short name for a browser's user agent: "Chrome · Android". */
-export function deviceName(agent?: string | null): string {
-  if (!agent) return translator.lookup('logins.unknownDevice')
-  const browserName = /; wv\)|veltora/i.test(agent)
+export function deviceName(userAgent?: string | null): string {
+  if (!userAgent) return translator.lookup('logins.unknownDevice')
+  // The Android app shows its pages in a WebView, whose user agent contains "; wv)".
+  const browserName = /; wv\)|veltora/i.test(userAgent)
     ? translator.lookup('logins.theApp')
-    : (matchUserAgent(browsers, agent) ?? translator.lookup('logins.browser'))
-  const system = matchUserAgent(systems, agent.toLowerCase())
+    : (matchUserAgent(browsers, userAgent) ?? translator.lookup('logins.browser'))
+  const system = matchUserAgent(systems, userAgent.toLowerCase())
   return system ? `${browserName} · ${system}` : browserName
 }
 
-export const isPhone = (agent: string | null) => /android|iphone|ipad/i.test(agent ?? '')
+export const isPhone = (userAgent: string | null) => /android|iphone|ipad/i.test(userAgent ?? '')
 
 export function timeAgo(timestamp: string): string {
   const seconds = (Date.now() - Date.parse(timestamp)) / 1000

@@ -51,6 +51,10 @@ export function FbrSettingsCard() {
   )
 }
 
+/**
+ * Converts the saved settings into the fields of the form. The tax authority distinguishes phones, other units (`device`) and
+ * accessories (`item`). Each kind of goods has a sale type and a customs code (HS code).
+ */
 const settingsToFields = ({ enabled, env, kinds }: FbrSettings) => ({
   enabled,
   env,

@@ -88,17 +88,17 @@ type Thresholds = Record<(typeof thresholds)[number]['name'], string>
  * Converts the saved limits into the fields of the form. `age_bands` contains four of them: after how many days in stock a unit is
  * no longer fresh, no longer normal, and so on.
  */
-function toThresholds({ audit_prefs: { age_bands, ...others } }: ShopSettings) {
+function toThresholds({ audit_prefs: { age_bands, ...otherLimits } }: ShopSettings) {
   const [fresh, normal, slow, attention] = age_bands
-  const numbers = { fresh, normal, slow, attention, ...others }
+  const numbers = { fresh, normal, slow, attention, ...otherLimits }
   return Object.fromEntries(thresholds.map(({ name }) => [name, String(numbers[name])])) as Thresholds
 }
 
 const parseNumber = (text: string) => Number(text) || 0
 
-const toAuditPrefs = ({ fresh, normal, slow, attention, ...others }: Thresholds) => ({
+const toAuditPrefs = ({ fresh, normal, slow, attention, ...otherThresholds }: Thresholds) => ({
   age_bands: [fresh, normal, slow, attention].map(parseNumber),
-  ...Object.fromEntries(Object.entries(others).map(([name, text]) => [name, parseNumber(text)])),
+  ...Object.fromEntries(Object.entries(otherThresholds).map(([name, text]) => [name, parseNumber(text)])),
 })
 
 /** The limits for all kinds of goods. All other limits are about phones and similar units. */

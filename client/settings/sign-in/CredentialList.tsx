@@ -61,5 +61,5 @@ const systems = { Android: 'Android', iPhone: 'iPhone', iPad: 'iPhone', Windows:
 const browsers = { 'Edg/': 'Edge', 'Chrome/': 'Chrome', 'Firefox/': 'Firefox', 'Safari/': 'Safari' }
 
 /** Returns a short name for a browser's user agent: "Android · Chrome". */
-export const shortDeviceName = (agent: string | null): string =>
-  [systems, browsers].flatMap((marks) => matchUserAgent(marks, agent ?? '') ?? []).join(' · ')
+export const shortDeviceName = (userAgent: string | null): string =>
+  [systems, browsers].flatMap((marks) => matchUserAgent(marks, userAgent ?? '') ?? []).join(' · ')

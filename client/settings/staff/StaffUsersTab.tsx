@@ -28,8 +28,8 @@ import { firstLetter } from './PersonCard.tsx'
 export function StaffUsersTab() {
   const staff = useShopQuery('/api/v1/staff')
   const { id: myId, role } = useSession((session) => session.me?.user) ?? {}
-  const [sheet, setSheet] = useState<OpenedUser | 'new'>()
-  const closeSheet = () => setSheet(undefined)
+  const [openedUser, setOpenedUser] = useState<OpenedUser | 'new'>()
+  const closeSheet = () => setOpenedUser(undefined)
   return (
     <>
       {role === 'owner' && (
@@ -38,7 +38,7 @@ export function StaffUsersTab() {
           full
           text="staff.new"
           icon={<UserPlus size={20} />}
-          onClick={() => setSheet('new')}
+          onClick={() => setOpenedUser('new')}
         />
       )}
       <VirtualRows rows={staff.data} error={staff.error} retry={staff.refetch} keyOf={(user) => user.id}>
@@ -54,14 +54,14 @@ export function StaffUsersTab() {
                 {!user.is_active && <Badge text="staff.disabled" tone="bad" />}
               </span>
             }
-            onClick={user.id === myId || user.role === 'owner' ? undefined : () => setSheet(user)}
+            onClick={user.id === myId || user.role === 'owner' ? undefined : () => setOpenedUser(user)}
           />
         )}
       </VirtualRows>
-      {sheet === 'new' ? (
-        <NewUserSheet onClose={closeSheet} onExistingUserAdded={setSheet} />
+      {openedUser === 'new' ? (
+        <NewUserSheet onClose={closeSheet} onExistingUserAdded={setOpenedUser} />
       ) : (
-        sheet && <UserSheet openedUser={sheet} onClose={closeSheet} />
+        openedUser && <UserSheet openedUser={openedUser} onClose={closeSheet} />
       )}
     </>
   )

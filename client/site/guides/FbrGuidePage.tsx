@@ -44,12 +44,12 @@ export function FbrGuidePage() {
             />
           ))}
         </ol>
-        <NeverAsked />
+        <SecretsWarning />
       </GuideSection>
       <GuideSection no={4}>
         <p className="text-muted">{getText('fguide.s4.intro')}</p>
-        <GuideSteps group="fguide.s4.p" count={5} />
-        <GuideExample text="fguide.s4.ex" />
+        <GuideSteps textGroup="fguide.s4.p" count={5} />
+        <GuideExample textKey="fguide.s4.ex" />
       </GuideSection>
       <GuideSection no={5}>
         <p className="text-muted">{getText('fguide.s5.intro')}</p>
@@ -67,16 +67,16 @@ export function FbrGuidePage() {
         <SettingsLink />
       </GuideSection>
       <GuideSection no={6}>
-        <GuideRows group="fguide.s6.r" count={4} />
+        <GuideRows textGroup="fguide.s6.r" count={4} />
       </GuideSection>
       <GuideSection no={7}>
-        <GuideRows group="fguide.s7.r" count={5} />
+        <GuideRows textGroup="fguide.s7.r" count={5} />
       </GuideSection>
       <GuideSection no={8}>
-        <GuideTickList group="fguide.s8.p" count={4} />
+        <GuideTickList textGroup="fguide.s8.p" count={4} />
       </GuideSection>
       <GuideSection no={9}>
-        <GuideRows group="fguide.s9.r" count={4} />
+        <GuideRows textGroup="fguide.s9.r" count={4} />
       </GuideSection>
     </GuideFrame>
   )
@@ -111,7 +111,7 @@ function WhoBadge({ who }: { who: string }) {
 }
 
 /** Warns the shop not to share its password or token with anybody. The provider never asks for them. */
-function NeverAsked() {
+function SecretsWarning() {
   const getText = useTextByKey()
   return (
     <div data-testid="fg-never" className="rounded-xl border border-payable/40 bg-payable-tint p-4">

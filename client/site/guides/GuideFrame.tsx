@@ -86,11 +86,11 @@ export function GuideOpening({ pointCount }: { pointCount: number }) {
   return (
     <>
       <GuideSection no={1}>
-        <GuideTickList group={`${textGroup}.s1.p`} count={pointCount} />
+        <GuideTickList textGroup={`${textGroup}.s1.p`} count={pointCount} />
       </GuideSection>
       <GuideSection no={2}>
         <p>{getText(`${textGroup}.s2.p`)}</p>
-        <GuideExample text={`${textGroup}.s2.ex`} />
+        <GuideExample textKey={`${textGroup}.s2.ex`} />
       </GuideSection>
     </>
   )
@@ -98,29 +98,29 @@ export function GuideOpening({ pointCount }: { pointCount: number }) {
 
 /** The texts from `<group>.1` to `<group>.<count>`. */
 interface NumberedTexts {
-  group: string
+  textGroup: string
   count: number
 }
 
-export function GuideTickList({ group, count }: NumberedTexts) {
+export function GuideTickList({ textGroup, count }: NumberedTexts) {
   const getText = useTextByKey()
   return (
     <ul className="space-y-2.5">
       {countList(count).map((no) => (
         <li key={no} className="flex gap-3">
           <Check size={20} strokeWidth={2.6} className="h-lh shrink-0 text-emerald-deep" />
-          {getText(`${group}.${no}`)}
+          {getText(`${textGroup}.${no}`)}
         </li>
       ))}
     </ul>
   )
 }
 
-export function GuideExample({ text }: { text: string }) {
+export function GuideExample({ textKey }: { textKey: string }) {
   return (
     <p className="flex gap-2.5 rounded-xl bg-emerald-tint p-3.5 text-[0.875rem]">
       <Lightbulb size={16} className="h-lh shrink-0 text-emerald-deep" />
-      {useTextByKey()(text)}
+      {useTextByKey()(textKey)}
     </p>
   )
 }
@@ -133,28 +133,28 @@ export const NumberCircle = ({ no, large = false }: { no: number; large?: boolea
   </span>
 )
 
-export function GuideSteps({ group, count }: NumberedTexts) {
+export function GuideSteps({ textGroup, count }: NumberedTexts) {
   const getText = useTextByKey()
   return (
     <ol className="space-y-3">
       {countList(count).map((no) => (
         <li key={no} className="flex gap-3">
           <NumberCircle no={no} />
-          {getText(`${group}.${no}`)}
+          {getText(`${textGroup}.${no}`)}
         </li>
       ))}
     </ol>
   )
 }
 
-export function GuideRows({ group, count }: NumberedTexts) {
+export function GuideRows({ textGroup, count }: NumberedTexts) {
   const getText = useTextByKey()
   return (
     <dl className="divide-y divide-line rounded-xl border border-line">
       {countList(count).map((no) => (
         <div key={no} className="p-4">
-          <dt className="font-bold">{getText(`${group}.${no}.1`)}</dt>
-          <dd className={`text-muted ${smallTextClass}`}>{getText(`${group}.${no}.2`)}</dd>
+          <dt className="font-bold">{getText(`${textGroup}.${no}.1`)}</dt>
+          <dd className={`text-muted ${smallTextClass}`}>{getText(`${textGroup}.${no}.2`)}</dd>
         </div>
       ))}
     </dl>

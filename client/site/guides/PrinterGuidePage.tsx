@@ -44,23 +44,23 @@ export function PrinterGuidePage() {
                 {getText(`pguide.s4.${kind}.t`)}
               </h3>
               <p className={`grow ${smallTextClass}`}>{getText(`pguide.s4.${kind}.p`)}</p>
-              <GuideExample text={`pguide.s4.${kind}.ex`} />
+              <GuideExample textKey={`pguide.s4.${kind}.ex`} />
             </li>
           ))}
         </ul>
       </GuideSection>
       <GuideSection no={5}>
-        <GuideTickList group="pguide.s5.p" count={3} />
+        <GuideTickList textGroup="pguide.s5.p" count={3} />
       </GuideSection>
       <GuideSection no={6}>
-        <GuideSteps group="pguide.s6.p" count={4} />
+        <GuideSteps textGroup="pguide.s6.p" count={4} />
         <SettingsLink />
       </GuideSection>
       <GuideSection no={7}>
-        <GuideRows group="pguide.s7.r" count={5} />
+        <GuideRows textGroup="pguide.s7.r" count={5} />
       </GuideSection>
       <GuideSection no={8}>
-        <GuideTickList group="pguide.s8.p" count={5} />
+        <GuideTickList textGroup="pguide.s8.p" count={5} />
       </GuideSection>
     </GuideFrame>
   )

@@ -140,6 +140,7 @@ export function Screenshots() {
           </figure>
         ))}
       </PictureStrip>
+      {/* `true`: the screenshots show a laptop's browser instead of a phone. */}
       <PictureStrip id="web" title="landing.webTitle" sub="landing.webSub">
         {webShots.map((shot) => (
           <figure key={shot} className="w-[92vw] max-w-[620px] shrink-0 snap-center">

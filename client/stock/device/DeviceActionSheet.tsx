@@ -37,7 +37,7 @@ export function DeviceActionSheet({
     fixCost: <PurchasePriceSheet {...sheetProps} billPrice={purchasePrice ?? 0} />,
     fixImei: <ImeiSheet {...sheetProps} />,
     lock: <LockCheckSheet {...sheetProps} />,
-    retype: <ReclassifyUnitSheet {...sheetProps} />,
+    retype: <UnitCategorySheet {...sheetProps} />,
     removeOld: <RemoveOldStock {...sheetProps} />,
     writeOff: <WriteOffSheet {...sheetProps} />,
     turnedUp: <TurnedUpSheet {...sheetProps} />,
@@ -102,7 +102,7 @@ function LoanSheet({ unit, onClose }: DeviceSheetProps) {
 }
 
 /** Changes the category of the unit, for example from phone to tablet. */
-function ReclassifyUnitSheet({ unit, onClose }: DeviceSheetProps) {
+function UnitCategorySheet({ unit, onClose }: DeviceSheetProps) {
   const [offeredCategories] = useState(() =>
     reclassifyTargets.filter((category) => category !== unit.category),
   )

@@ -57,6 +57,7 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
   )
 }
 
+/** The heading above a group of rows. */
 export const DeviceRowGroup = ({ text, help }: { text: TextValue; help?: HelpTerm }) => (
   <div role="row" className="bg-ground px-4 py-2">
     <div role="columnheader" aria-colspan={3} className="flex items-center gap-1">

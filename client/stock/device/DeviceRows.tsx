@@ -411,13 +411,18 @@ export function BoxRows({ unit }: { unit: Device }) {
       <DeviceRowGroup text="stock.accessories" help="stock.accessories" />
       {!unit.accessories.length && <Row icon={Package} label="stock.accessories" value={null} />}
       {unit.accessories.map((boxItem) => {
-        const [text, colour] = describeBoxItemState(boxItem)
+        const [text, colourClass] = describeBoxItemState(boxItem)
         const label =
           boxItem.kind === 'other' && boxItem.label
             ? { en: boxItem.label }
             : (`stock.acc.${boxItem.kind}` as const)
         return (
-          <Row key={boxItem.id} icon={Package} label={label} value={renderColouredText(pick(text), colour)} />
+          <Row
+            key={boxItem.id}
+            icon={Package}
+            label={label}
+            value={renderColouredText(pick(text), colourClass)}
+          />
         )
       })}
     </>

@@ -114,7 +114,7 @@ export function MoreDetails({ startsOpen = false, note, children }: MoreProps) {
   )
 }
 
-export function FurtherFields({ line, changeLine, isStockEdit }: LineProps & { isStockEdit: boolean }) {
+export function RarelyNeededFields({ line, changeLine, isStockEdit }: LineProps & { isStockEdit: boolean }) {
   const grades = useDeviceOptionsQuery().data?.grades ?? defaultGrades
   return (
     <>

@@ -3,16 +3,16 @@ import { listTradedCategories, takesImei } from '../../../contract/stock/values.
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { useClearDrafts, useDraftState } from '../../foundation/drafts.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
-import { Form, MarkSheetTouched, type MutationState } from '../../foundation/kit/index.ts'
+import { Form, MarkSheetFilledIn, type MutationState } from '../../foundation/kit/index.ts'
 import { changedFields } from '../../foundation/mergeChanges.ts'
 import { PriceHintCard } from '../units/PriceHintCard.tsx'
 import { BrandAndModel } from './Catalogue.tsx'
 import { ConditionFields, LockCheckBlock, NetworkFields } from './Condition.tsx'
 import {
   BoxItems,
-  FurtherFields,
   MoreDetails,
   PriceFields,
+  RarelyNeededFields,
   SaveBar,
   ShelfField,
   WarrantyField,
@@ -99,7 +99,7 @@ export function DeviceForm({
   const { category, ...userChanges } = changedFields(line, initialLine)
   return (
     <Form onSubmit={save} focus={false}>
-      <MarkSheetTouched isTouched={Object.keys(userChanges).length > 0} />
+      <MarkSheetFilledIn isFilledIn={Object.keys(userChanges).length > 0} />
       {!isStockEdit && <CategoryFields {...lineProps} offeredCategories={offeredCategories} />}
       <ImeiAndSerialFields
         {...lineProps}
@@ -130,7 +130,7 @@ export function DeviceForm({
       <WarrantyField {...lineProps} />
       {showsLockCheck && <LockCheckBlock {...lineProps} isAlreadyOwned={isAlreadyOwned} />}
       <MoreDetails note={isFilledFromLibrary && 'devx.libraryFilled'}>
-        <FurtherFields {...lineProps} isStockEdit={isStockEdit} />
+        <RarelyNeededFields {...lineProps} isStockEdit={isStockEdit} />
       </MoreDetails>
       {!isStockEdit && <BoxItems {...lineProps} />}
       <SaveBar

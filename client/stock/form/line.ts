@@ -262,7 +262,9 @@ export function splitManyPieces(line: DeviceFormLine): DeviceFormLine[] {
 export const hasLineWithNumber = (lines: DeviceFormLine[], number: string) =>
   number.trim() !== '' &&
   lines.some(({ imei1, imei2, serial }) =>
-    [imei1, imei2, serial].some((lineNumber) => normalizeSerial(lineNumber) === normalizeSerial(number)),
+    [imei1, imei2, serial].some(
+      (existingNumber) => normalizeSerial(existingNumber) === normalizeSerial(number),
+    ),
   )
 
 /**
@@ -274,8 +276,11 @@ export function upsertDeviceLine(lines: DeviceFormLine[], savedLine: DeviceFormL
   const isExistingLine = lines.some(({ key }) => key === savedLine.key)
   const newLines = lines.map((line) => (line.key === savedLine.key ? firstLine : line))
   for (const unitLine of isExistingLine ? furtherLines : [firstLine, ...furtherLines]) {
-    const numberField = unitLine.imei1 ? 'imei1' : 'serial'
-    if (!unitLine[numberField] || !newLines.some((line) => line[numberField] === unitLine[numberField]))
+    const imeiOrSerialField = unitLine.imei1 ? 'imei1' : 'serial'
+    if (
+      !unitLine[imeiOrSerialField] ||
+      !newLines.some((line) => line[imeiOrSerialField] === unitLine[imeiOrSerialField])
+    )
       newLines.push(unitLine)
   }
   return newLines

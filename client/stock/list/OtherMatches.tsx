@@ -28,6 +28,7 @@ const looksLikePersonSearch = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).l
 /** Returns the people who match the search text. */
 export function useMatchingPeople(q: string): { matches: Party[]; isUpToDate: boolean } {
   const searchesPeople = looksLikePersonSearch(q)
+  // `as_written` leaves out people whose names only sound like the search text.
   const partiesQuery = usePartiesQuery(searchesPeople ? { q, as_written: true } : null)
   if (!searchesPeople) return { matches: [], isUpToDate: true }
   return {

@@ -53,13 +53,13 @@ interface UnitProps extends UnitControls {
 export type StockUnitsProps = TableProps & { view: StockView }
 
 /** Shows the units. `useDeferredValue` lets the buttons react before the long list is rendered. */
-export function StockUnits({ view, rows, columnSort, ...rest }: StockUnitsProps) {
+export function StockUnits({ view, rows, columnSort, ...viewProps }: StockUnitsProps) {
   return (
     <ChosenView
       view={useDeferredValue(view)}
       rows={useDeferredValue(rows)}
       columnSort={useDeferredValue(columnSort)}
-      {...rest}
+      {...viewProps}
     />
   )
 }

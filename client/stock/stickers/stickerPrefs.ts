@@ -73,7 +73,10 @@ function upgradeStickerPrefs(prefs?: Partial<StickerPrefs> | null): Partial<Stic
     : { ...prefs, v: 2 }
 }
 
-/** Returns the URL that prints stickers. The server ignores `fv`. */
+/**
+ * Returns the URL that prints stickers. `fv` says that `fields` is in the new format (see `upgradeStickerPrefs`). The server
+ * ignores it, because it knows only this format.
+ */
 export function stickerPath(
   kind: StickerKind,
   ids: string[],

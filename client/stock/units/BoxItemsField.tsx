@@ -55,7 +55,7 @@ export function AccessoriesWithDevice({ mode, value, onChange, category = 'phone
               <SegmentedChoice
                 options={stateOptions.map((state) => ({
                   ...state,
-                  spoken: `${pick(`stock.acc.${kind}`)}: ${pick(state.text)}`,
+                  screenReaderName: `${pick(`stock.acc.${kind}`)}: ${pick(state.text)}`,
                 }))}
                 value={choice.state}
                 onChange={(state) => changeChoice({ state })}

@@ -95,11 +95,11 @@ const maxFaultLength = 40
 function FaultChoices({ value, onChange }: PickerProps) {
   const { pick } = useUiLanguage()
   const usualFaults = useDeviceOptionsQuery().data?.faults ?? defaultFaults
-  const [ownFault, setOwnFault] = useState('')
-  const addOwnFault = () => {
-    const fault = ownFault.trim().slice(0, maxFaultLength)
+  const [typedFault, setTypedFault] = useState('')
+  const addTypedFault = () => {
+    const fault = typedFault.trim().slice(0, maxFaultLength)
     if (fault && !value.includes(fault)) onChange([...value, fault])
-    setOwnFault('')
+    setTypedFault('')
   }
   return (
     <>
@@ -118,18 +118,18 @@ function FaultChoices({ value, onChange }: PickerProps) {
         label="faulty.addOwn"
         placeholder={pick('faulty.addPlaceholder')}
         maxLength={maxFaultLength}
-        value={ownFault}
-        onChange={setOwnFault}
-        blocksSubmit={ownFault.trim() !== ''}
-        hint={ownFault ? 'field.notTaken' : undefined}
-        onKeyDown={onEnter(addOwnFault)}
+        value={typedFault}
+        onChange={setTypedFault}
+        blocksSubmit={typedFault.trim() !== ''}
+        hint={typedFault ? 'field.notTaken' : undefined}
+        onKeyDown={onEnter(addTypedFault)}
         right={
           <IconButton
             icon={<Plus />}
             label="faulty.add"
             tone="size-14! border border-line text-emerald-deep"
-            disabled={!ownFault.trim()}
-            onClick={addOwnFault}
+            disabled={!typedFault.trim()}
+            onClick={addTypedFault}
           />
         }
       />

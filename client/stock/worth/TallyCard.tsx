@@ -56,12 +56,12 @@ function useTallyActions() {
   const [runningActions, setRunningActions] = useState<string[]>([])
   const [error, setError] = useState<unknown>()
   /** Returns the props of a button that sends a request and shows that the request is running. */
-  const createButtonProps = (name: string, send: () => Promise<unknown>) => ({
+  const createButtonProps = (name: string, sendRequest: () => Promise<unknown>) => ({
     loading: runningActions.includes(name),
     async onClick() {
       setError(undefined)
       setRunningActions((names) => [...names, name])
-      await send().then(waitForRefresh, setError)
+      await sendRequest().then(waitForRefresh, setError)
       setRunningActions((names) => names.filter((runningName) => runningName !== name))
     },
   })
@@ -76,12 +76,12 @@ function useTallyActions() {
   }
 }
 
-interface PartProps {
+interface TallyControlsProps {
   access: TallyAccess
   actions: ReturnType<typeof useTallyActions>
 }
 
-function OwnerTallyControls({ access: { requests }, actions: { decisionButtonProps } }: PartProps) {
+function OwnerTallyControls({ access: { requests }, actions: { decisionButtonProps } }: TallyControlsProps) {
   const { pick, cls } = useUiLanguage()
   const staffCopyId = useId()
   return (
@@ -142,7 +142,7 @@ function OwnerTallyControls({ access: { requests }, actions: { decisionButtonPro
   )
 }
 
-function StaffTallyControls({ access: { allowed, status }, actions }: PartProps) {
+function StaffTallyControls({ access: { allowed, status }, actions }: TallyControlsProps) {
   if (allowed) return <TallyPrintButtons isStaffCopy testid="tally-print-staff" />
   if (status === 'pending') return <Notice title="tally.waiting" icon={<Clock size={20} />} />
   return (

@@ -27,16 +27,22 @@ interface SubmissionStatusProps {
 
 function SubmissionStatus({ submission, sendMutation }: SubmissionStatusProps) {
   const { pick } = useUiLanguage()
-  const { status, fbr_invoice_no, last_error, may_be_filed: isPossiblyFiled, has_changed } = submission
+  const {
+    status,
+    fbr_invoice_no,
+    last_error,
+    may_be_filed: isPossiblyFiled,
+    has_changed: hasAmountChanged,
+  } = submission
   if (status === 'sent')
     return (
-      <Notice tone={has_changed ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
+      <Notice tone={hasAmountChanged ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
         {pick('fbr.billSent')}{' '}
         <b dir="ltr" className="number break-all">
           {/* If a user has entered the bill by hand in IRIS, the authority's portal, only IRIS knows its number. */}
           {fbr_invoice_no || 'IRIS'}
         </b>
-        {has_changed && <p>{pick('fbr.changed')}</p>}
+        {hasAmountChanged && <p>{pick('fbr.changed')}</p>}
       </Notice>
     )
   const isRejected = status === 'rejected'

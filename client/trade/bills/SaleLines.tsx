@@ -14,7 +14,7 @@ export const lineName = (line: SaleLine) => line.device_label ?? line.descriptio
 const boxItemsInUrdu = (kinds: string[]) =>
   kinds.map((kind) => translator.lookup(buildTextKey('stock.acc.', kind), 'ur')).join('، ')
 
-/** Units with equal results share one row. An item returns its own index, so it always has a row of its own. */
+/** Returns what must be equal for two units to share one row. For items, returns the line's index, so each has a row of its own. */
 const lotKeyOf = (line: SaleLine, index: number) =>
   line.device_id
     ? [

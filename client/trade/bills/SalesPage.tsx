@@ -23,13 +23,15 @@ import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SaleStatusBadge } from './SaleStatusBadge.tsx'
 
-const stateFilters = ['all', 'open', 'partially_paid', 'paid'] as const
+const statusFilters = ['all', 'open', 'partially_paid', 'paid'] as const
 
 /** The shop's sales, newest first, with what is still due on each. */
 export function SalesPage() {
   const navigate = useNavigate()
-  const [state, setState] = useHistoryState<(typeof stateFilters)[number]>('state', 'all')
-  const sales = usePaginatedList(state === 'all' ? '/api/v1/sales' : `/api/v1/sales?status=${state}`)
+  const [statusFilter, setStatusFilter] = useHistoryState<(typeof statusFilters)[number]>('state', 'all')
+  const sales = usePaginatedList(
+    statusFilter === 'all' ? '/api/v1/sales' : `/api/v1/sales?status=${statusFilter}`,
+  )
   return (
     <div className="space-y-3">
       <PageHeader
@@ -50,17 +52,17 @@ export function SalesPage() {
       />
       <Tabs
         help="sale.statusFilter"
-        options={stateFilters.map((value) => ({
+        options={statusFilters.map((value) => ({
           value,
           text: value === 'all' ? 'common.all' : buildTextKey('sale.status.', value),
         }))}
-        value={state}
-        onChange={setState}
+        value={statusFilter}
+        onChange={setStatusFilter}
       />
       <VirtualRows
         {...sales}
         empty="common.nothingFound"
-        emptyAction={state === 'all' && emptyListAction('sell')}
+        emptyAction={statusFilter === 'all' && emptyListAction('sell')}
         keyOf={({ id }) => id}
       >
         {(sale) => <SaleListRow sale={sale} />}

@@ -35,7 +35,7 @@ export function ExchangeWizard() {
   )
 }
 
-const newExchange = () => ({
+const newExchangeDraft = () => ({
   step: 0,
   party: null as Party | null,
   /** `old`: the phone that the customer gives. `phone`: the phone that he buys. */
@@ -47,7 +47,7 @@ const newExchange = () => ({
 })
 
 function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
-  const [draft, setDraft] = useDraftFields('exchange.', newExchange)
+  const [draft, setDraft] = useDraftFields('exchange.', newExchangeDraft)
   const entry = useDraftedEntry('exchange.')
   const changeDraft = (changes: Partial<typeof draft>) =>
     setDraft((previousDraft) => ({ ...previousDraft, ...changes }))

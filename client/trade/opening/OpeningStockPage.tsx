@@ -161,7 +161,7 @@ function useSaveOldStock(onLineSaved: (line: DeviceFormLine) => void) {
         await apiPost(
           '/api/v1/devices/opening-stock',
           { ...device, ...otherFields, cost_price: cost },
-          { shopId, idempotencyKey: line.key, skipRefresh: true },
+          { shopId, idempotencyKey: line.key, skipScreenRefresh: true },
         )
         onLineSaved(line)
         setSavedCount((count) => count + 1)

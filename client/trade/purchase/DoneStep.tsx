@@ -131,7 +131,11 @@ export function useSkipChecks(changeDraft: DraftProps['changeDraft']) {
       const reason = currentTranslator()('purchase.skipReason')
       for (const [index, { device_id }] of lines.entries()) {
         const skipRefresh = index < lines.length - 1
-        await apiPost(`/api/v1/devices/${device_id}/verification/override`, { reason }, { skipRefresh })
+        await apiPost(
+          `/api/v1/devices/${device_id}/verification/override`,
+          { reason },
+          { skipScreenRefresh: skipRefresh },
+        )
         changeDraft(({ skipped }) => ({ skipped: { ...skipped, [device_id!]: true } }))
       }
     },

@@ -172,12 +172,12 @@ async function lookUpPurchasedGoods(code: string): Promise<ScanResult> {
   const searchCache = () => ({ item: findCachedItem(createCodeMatcher(code)) })
   if (!isOnline()) return searchCache()
   try {
-    const { item, device, matched, sale, repair } = await lookupBarcode(code, shortTimeout)
+    const { item, device, matched: matchedField, sale, repair } = await lookupBarcode(code, shortTimeout)
     if (item)
       return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, shortTimeout) }
     // All boxes of a model have the same maker's barcode, so the server may have found another phone. Use the scanned code
     // instead.
-    const unitNumber = matched === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
+    const unitNumber = matchedField === "Maker's barcode" ? code : device ? (device.imei1 ?? code) : undefined
     return { unitNumber, isReceiptOrSlip: Boolean(sale || repair) }
   } catch {
     return searchCache()
@@ -186,6 +186,7 @@ async function lookUpPurchasedGoods(code: string): Promise<ScanResult> {
 
 const withNewKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(), ...line })
 
+/** Adds one piece of an item, to its line or as a new line. `unit` says whether a line counts pieces or packs. */
 function addPiece(lines: MiscLine[], item: ItemPickArguments[0]): MiscLine[] {
   const existingLine = lines.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
   if (!existingLine) return [...lines, withNewKey(lineFromItem(item))]

@@ -55,7 +55,7 @@ export function PaymentFields({ draft, changeDraft }: DraftProps) {
             onChange={(paidNow) => changeDraft({ paidNow })}
           />
           <PartPaymentPicker
-            amount={paid}
+            paidAmount={paid}
             value={draft.partPay}
             onChange={(partPay) => changeDraft({ partPay })}
           />

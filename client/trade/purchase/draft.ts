@@ -75,6 +75,8 @@ export const nowLocalDateTime = () => formatLocalDateTime(new Date())
 
 /**
  * Returns an empty purchase. With a scanned IMEI, assumes that a customer sells a single phone, so the kind is already `chosen`.
+ * `earlier`: the goods were bought at the time `when`, and not just now. `more`: the section with the fields from
+ * `discount` to `extraNote` is open.
  */
 export const newPurchaseDraft = (hasImei = false): PurchaseDraft => ({
   step: 0,

@@ -37,7 +37,7 @@ interface Props {
   open: boolean
   onClose: () => void
   /** The lines selected at first. Default: all that can go back now. */
-  lineIds?: string[]
+  preselectedIds?: string[]
 }
 
 /** Returns bought goods to their seller. Loads the bill again, because the seller may have been paid since. */
@@ -57,17 +57,17 @@ export function SellerReturnSheet({ open, purchase, ...props }: Props) {
 const reasonCodes = { faulty: 'fault', notWanted: 'not_selling', other: 'other' } as const
 type ReasonKey = keyof typeof reasonCodes
 
-function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
+function SellerReturnForm({ purchase, preselectedIds, onClose }: Omit<Props, 'open'>) {
   const { pick } = useUiLanguage()
   const mayAgreeCut = useIsOwnerOrManager()
   const accountsQuery = useCashAccountsQuery()
   // Show the preselected phone first, even on a long bill, and goods that can't go back last.
   const sortPriority = ({ id, return_blocker }: PurchaseLine) =>
-    lineIds?.includes(id) ? 0 : return_blocker ? 2 : 1
+    preselectedIds?.includes(id) ? 0 : return_blocker ? 2 : 1
   const unreturnedLines = purchase.lines
     .filter((line) => !line.returned_at)
     .sort((a, b) => sortPriority(a) - sortPriority(b))
-  const [chosenIds, setChosenIds] = useState<string[] | null>(lineIds?.length ? lineIds : null)
+  const [chosenIds, setChosenIds] = useState<string[] | null>(preselectedIds?.length ? preselectedIds : null)
   // Goods that can't go back are only selected one by one: the preview then says what must be done first.
   const returnableIds = unreturnedLines.flatMap((line) => (line.return_blocker ? [] : line.id))
   const selectedIds = chosenIds ?? returnableIds
@@ -204,7 +204,7 @@ function SellerReturnForm({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         typedRefund={typedRefund}
         onTypedRefund={setTypedRefund}
         accountId={accountId}
-        onAccount={setTappedAccountId}
+        onChooseAccount={setTappedAccountId}
       />
       {returnAmounts.remainder > 0 && (
         <Notice tone="receivable">
@@ -236,11 +236,11 @@ interface RefundProps {
   typedRefund: string | null
   onTypedRefund: (typedRefund: string) => void
   accountId: string | undefined
-  onAccount: (accountId: string) => void
+  onChooseAccount: (accountId: string) => void
 }
 
 /** What the seller gives back now, and into which account it goes. */
-function RefundFields({ money, typedRefund, onTypedRefund, accountId, onAccount }: RefundProps) {
+function RefundFields({ money, typedRefund, onTypedRefund, accountId, onChooseAccount }: RefundProps) {
   const accountsQuery = useCashAccountsQuery()
   return (
     <>
@@ -261,7 +261,7 @@ function RefundFields({ money, typedRefund, onTypedRefund, accountId, onAccount 
           help="common.account"
           options={accountsQuery.data.map((account) => ({ value: account.id, text: nameOf(account) }))}
           value={accountId}
-          onChange={onAccount}
+          onChange={onChooseAccount}
         />
       )}
     </>

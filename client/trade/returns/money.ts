@@ -25,6 +25,10 @@ interface CustomerReturnInput {
   remainderTo: 'cut' | 'khata'
 }
 
+/**
+ * Calculates the money of a customer's return. `credit` is the part of the price that he gets back: it first pays what he still
+ * owes on the bill, and the rest is refunded, credited to his khata or kept by the shop.
+ */
 export function calculateCustomerReturnMoney(input: CustomerReturnInput) {
   const returnedValue = sumOf(input.linePrices, toPaisa)
   const due = toPaisa(input.due)
@@ -51,18 +55,18 @@ export function calculateCustomerReturnMoney(input: CustomerReturnInput) {
  * Calculates the money of a return to the seller. The shop first owes him less on the bill. He pays back the rest, or owes it on
  * his khata.
  */
-export function calculateSellerReturnMoney(terms: {
+export function calculateSellerReturnMoney(input: {
   linePrices: Rupees[]
   due: Rupees
   cut: string
   typedRefund: TypedAmount
 }) {
-  const returnedValue = sumOf(terms.linePrices, toPaisa)
-  const due = toPaisa(terms.due)
-  const cut = typedPaisaOrMax(returnedValue, terms.cut)
+  const returnedValue = sumOf(input.linePrices, toPaisa)
+  const due = toPaisa(input.due)
+  const cut = typedPaisaOrMax(returnedValue, input.cut)
   const cancelledDebt = Math.min(due, returnedValue - cut)
   const maxRefund = returnedValue - cut - cancelledDebt
-  const refund = typedPaisaOrMax(maxRefund, terms.typedRefund)
+  const refund = typedPaisaOrMax(maxRefund, input.typedRefund)
   return convertToRupees({
     value: returnedValue,
     due,

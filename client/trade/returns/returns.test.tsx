@@ -356,7 +356,7 @@ test('a return to the seller takes the given line, and cannot be confirmed while
       open
       // Paid since: all of its money comes back.
       purchase={aRecord(Purchase, { id: 'bill', lines, balance_due: 60_000 })}
-      lineIds={['b']}
+      preselectedIds={['b']}
       onClose={() => {}}
     />,
   )

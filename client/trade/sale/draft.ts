@@ -168,13 +168,13 @@ function resetStaleFields(draft: SaleDraft, previousDraft: SaleDraft): SaleDraft
   const previouslyFlaggedIds = new Set(
     previousDraft.lines.filter(isIdCheckFlagged).map(({ device }) => device.id),
   )
-  const isNewlyFlagged = draft.lines.some(
+  const hasNewlyFlaggedUnit = draft.lines.some(
     (line) => isIdCheckFlagged(line) && !previouslyFlaggedIds.has(line.device.id),
   )
   return {
     ...draft,
     // The reason for selling a phone that may be stolen was given for another phone, so clear it.
-    ...(isNewlyFlagged && { overrideReason: '' }),
+    ...(hasNewlyFlaggedUnit && { overrideReason: '' }),
     ...(draft.party ? { walkIn: false } : { toKhata: false }),
     ...(draft.party?.id !== previousDraft.party?.id && { fromKhata: null }),
     // Installments are only possible for units, so switch them off after the last unit is removed.
@@ -206,13 +206,18 @@ export const saleLineOf = (device: Device): CartLine => ({
  * changes the asking price with this sale (`revise`).
  */
 export function updateLineUnit(line: CartLine, device: Device): CartLine {
-  const { asking_price: previousAsking } = line.device
-  const followsAsking =
-    device.asking_price !== previousAsking && line.price === toAmountFieldText(previousAsking) && !line.revise
+  const { asking_price: previousAskingPrice } = line.device
+  const followsAskingPrice =
+    device.asking_price !== previousAskingPrice &&
+    line.price === toAmountFieldText(previousAskingPrice) &&
+    !line.revise
   return {
     ...line,
     device,
-    ...(followsAsking && { price: toAmountFieldText(device.asking_price), asked_before: previousAsking }),
+    ...(followsAskingPrice && {
+      price: toAmountFieldText(device.asking_price),
+      asked_before: previousAskingPrice,
+    }),
   }
 }
 

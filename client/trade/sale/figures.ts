@@ -79,6 +79,7 @@ interface CashFigures {
 
 const defaultTaxRate = 18
 
+/** Calculates all amounts of a bill. `inst`: its installments. `replaces.sold`: the saved sale, if this bill is an edit of one. */
 export function calculateSaleFigures(draft: SaleDraft, shop: Partial<ShopSettings> = {}): SaleFigures {
   const taxRate = draft.taxRate === '' ? toNumber(shop.tax_rate) || defaultTaxRate : toNumber(draft.taxRate)
   const totals = calculateSaleTotals(

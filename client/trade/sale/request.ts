@@ -43,12 +43,12 @@ export function toSaleRequest(draft: SaleDraft, figures: SaleFigures, pin?: stri
 }
 
 function toSaleDevicePayload(line: CartLine): SaleDeviceLine {
-  const revisedAsking = revisedAskingPrice(line)
+  const newAskingPrice = revisedAskingPrice(line)
   return {
     device_id: line.device.id,
     price: Number(line.price),
     warranty_days: Number(line.warranty_days),
-    ...(revisedAsking !== undefined && { new_asking_price: revisedAsking }),
+    ...(newAskingPrice !== undefined && { new_asking_price: newAskingPrice }),
     ...(line.revise && line.asking_reason && { asking_reason: line.asking_reason }),
     ...saleAccessoryFields(line.acc),
   }

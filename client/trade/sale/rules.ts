@@ -93,12 +93,12 @@ export function findNeededApproval(
   { amountsBelowLimit }: SaleFigures,
   rules: SaleRules,
 ) {
-  const isAskingChanged = lines.some(
+  const isAskingPriceChanged = lines.some(
     (line) => (revisedAskingPrice(line) ?? line.device.asking_price) !== line.device.asking_price,
   )
   const neededApprovals = [
     amountsBelowLimit.some((amount) => amount > 0) && rules.below_asking,
-    isAskingChanged && rules.asking_change,
+    isAskingPriceChanged && rules.asking_change,
   ]
   return (['manager', 'pin'] as const).find((approval) => neededApprovals.includes(approval))
 }

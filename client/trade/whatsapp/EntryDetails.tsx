@@ -8,7 +8,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { calculatePaidAndUdhaar } from './formDrafts.ts'
 import { personLabel } from './KindChoice.tsx'
 import { filterUnitsInStock, isInStock } from './lookups.ts'
-import { isTrade } from './message.ts'
+import { isSaleOrPurchase } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
 
 interface Props {
@@ -38,9 +38,9 @@ export function EntryFields({ entry, units }: Props) {
     ['wa.f.price', formatAmountIf(kind === 'sale', entry.price)],
     ['wa.f.cost', formatAmountIf(kind === 'purchase', entry.cost)],
     ['wa.f.asking', formatAmountIf(kind === 'purchase', entry.asking)],
-    ['wa.f.paid', formatAmountIf(isTrade(kind), paid)],
-    ['wa.f.udhaar', formatAmountIf(isTrade(kind), udhaar)],
-    ['wa.f.amount', formatAmountIf(!isTrade(kind), entry.amount)],
+    ['wa.f.paid', formatAmountIf(isSaleOrPurchase(kind), paid)],
+    ['wa.f.udhaar', formatAmountIf(isSaleOrPurchase(kind), udhaar)],
+    ['wa.f.amount', formatAmountIf(!isSaleOrPurchase(kind), entry.amount)],
     ['wa.f.method', method && pick(`wa.method.${method}`)],
     ['wa.f.condition', condition && pick(`wa.cond.${condition}`)],
     ['wa.f.pta', pta && pick(`wa.pta.${pta}`)],

@@ -10,7 +10,7 @@ import type { PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { EntryFields, EntryPhones } from './EntryDetails.tsx'
 import { DirectionChoice, KindChoice } from './KindChoice.tsx'
 import { useUnitsInMessage } from './lookups.ts'
-import { type EntryKind, type EntryValues, isTrade } from './message.ts'
+import { type EntryKind, type EntryValues, isSaleOrPurchase } from './message.ts'
 import { OpenEntryForm } from './OpenEntryForm.tsx'
 import { parseEntryMessage } from './parse.ts'
 
@@ -21,7 +21,7 @@ export function EntryReader() {
   const { mobiles: sellsMobiles } = useTradeLines()
   const [chosenKind, setChosenKind] = useState<EntryKind>()
   const [chosenDirection, setChosenDirection] = useState<EntryValues['lendDir']>()
-  const [chosenPayment, setChosenPayment] = useState<PaymentDraft['method']>()
+  const [chosenMethod, setChosenMethod] = useState<PaymentDraft['method']>()
   /** The message whose payment was saved. */
   const [savedMessage, setSavedMessage] = useState<string>()
   const photoInputRef = useRef<HTMLInputElement>(null)
@@ -44,7 +44,7 @@ export function EntryReader() {
     setMessage(newText)
     setChosenKind(undefined)
     setChosenDirection(undefined)
-    setChosenPayment(undefined)
+    setChosenMethod(undefined)
     setSavedMessage(undefined)
   }
   const clear = () => {
@@ -106,14 +106,14 @@ export function EntryReader() {
             )}
             <EntryFields entry={entry} units={units} />
           </Section>
-          {isTrade(entry.kind) && <EntryPhones entry={entry} units={units} />}
+          {isSaleOrPurchase(entry.kind) && <EntryPhones entry={entry} units={units} />}
           {/* The `key` keeps the person whom the user has chosen, until the message names somebody else. */}
           <OpenEntryForm
             key={`${entry.phone} ${entry.person}`}
             entry={entry}
             units={units}
-            chosenPayment={chosenPayment}
-            onChoosePayment={setChosenPayment}
+            chosenMethod={chosenMethod}
+            onChooseMethod={setChosenMethod}
             isSaved={savedMessage === message}
             onSaved={() => setSavedMessage(message)}
           />

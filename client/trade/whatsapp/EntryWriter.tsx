@@ -27,7 +27,7 @@ import {
   type EntryValues,
   entryMethods,
   getAgreedAmount,
-  isTrade,
+  isSaleOrPurchase,
   ptaWords,
 } from './message.ts'
 
@@ -97,7 +97,7 @@ export function EntryWriter() {
     <Columns>
       <Column>
         <KindChoice value={kind} onChange={setKind} />
-        {isTrade(kind) && (
+        {isSaleOrPurchase(kind) && (
           <>
             <TextField label="wa.f.mobile" placeholder="iPhone 13 128GB" {...fieldProps('mobile')} />
             <div className="flex items-end gap-2">
@@ -130,7 +130,7 @@ export function EntryWriter() {
             <AmountField compact label="wa.f.asking" {...fieldProps('asking')} />
           </div>
         )}
-        {isTrade(kind) ? (
+        {isSaleOrPurchase(kind) ? (
           <AmountField compact label="wa.f.paid" hint="wa.f.paidHint" {...fieldProps('paid')} />
         ) : (
           <AmountField compact label="wa.f.amount" {...fieldProps('amount')} />

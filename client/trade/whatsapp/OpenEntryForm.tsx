@@ -12,29 +12,29 @@ import type { PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { findInCatalogue } from './catalogueMatch.ts'
 import {
   type BillPayment,
-  findBillMethod,
+  findPaymentMethod,
   toBillPayment,
   toPurchaseDrafts,
   toSaleDrafts,
 } from './formDrafts.ts'
 import { PaymentChoice, personLabel } from './KindChoice.tsx'
 import { filterUnitsInStock, usePartyInMessage } from './lookups.ts'
-import { isTrade } from './message.ts'
+import { isSaleOrPurchase } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
 
 interface Props {
   entry: ParsedEntry
   units: (Device | null | undefined)[]
   /** How a bill was paid, if the message doesn't say it for certain. */
-  chosenPayment: PaymentDraft['method'] | undefined
-  onChoosePayment: (method: PaymentDraft['method']) => void
+  chosenMethod: PaymentDraft['method'] | undefined
+  onChooseMethod: (method: PaymentDraft['method']) => void
   /** The payment of this message was saved. */
   isSaved: boolean
   onSaved: () => void
 }
 
 /** Shows the person of the entry, and opens the form for it. */
-export function OpenEntryForm({ entry, units, chosenPayment, onChoosePayment, isSaved, onSaved }: Props) {
+export function OpenEntryForm({ entry, units, chosenMethod, onChooseMethod, isSaved, onSaved }: Props) {
   const { kind, person, phone } = entry
   // Search for "Ali Raza, Lahore" without the city: he is saved as Ali Raza, and would get a second khata if he isn't found.
   const name = person?.split(/[,،]/)[0]
@@ -46,28 +46,28 @@ export function OpenEntryForm({ entry, units, chosenPayment, onChoosePayment, is
   if (!kind) return null
   if (party === undefined) return <LoadingRows rows={1} />
   const stockUnits = filterUnitsInStock(units)
-  const statedMethod = findBillMethod(entry, stockUnits)
-  const method = statedMethod ?? chosenPayment
+  const statedMethod = findPaymentMethod(entry, stockUnits)
+  const method = statedMethod ?? chosenMethod
   const payment = method && toBillPayment(entry, stockUnits, method)
   return (
     <>
       {!party && (person || phone) && <Notice title="wa.unclearPerson" />}
       <PartyPicker
         label={personLabel(kind)}
-        {...(isTrade(kind) && { kind: kind === 'sale' ? 'customer' : 'supplier' })}
+        {...(isSaleOrPurchase(kind) && { kind: kind === 'sale' ? 'customer' : 'supplier' })}
         suggestedParty={{ ...(name && { name }), ...(phone && { phone }) }}
         value={party}
         onChange={setPickedParty}
       />
       {isSaved && <Alert kind="success" text="wa.saved" />}
-      {isTrade(kind) && !statedMethod && (
+      {isSaleOrPurchase(kind) && !statedMethod && (
         <div data-part="payment">
-          <PaymentChoice value={chosenPayment} onChange={onChoosePayment} />
+          <PaymentChoice value={chosenMethod} onChange={onChooseMethod} />
         </div>
       )}
       {kind === 'sale' && <OpenSaleButton entry={entry} party={party} units={units} payment={payment} />}
       {kind === 'purchase' && <OpenPurchaseButton entry={entry} party={party} payment={payment} />}
-      {!isTrade(kind) && <OpenPaymentButton entry={entry} party={party} onSaved={onSaved} />}
+      {!isSaleOrPurchase(kind) && <OpenPaymentButton entry={entry} party={party} onSaved={onSaved} />}
     </>
   )
 }

@@ -11,16 +11,19 @@ const normalizeName = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g,
 const returnEmptyList = () => []
 
 /** Finds the brand, model and storage of a message in the catalogue. The user chooses the rest in the form. */
-export async function findInCatalogue({ mobile, storage }: ParsedEntry): Promise<Partial<DeviceFormLine>> {
+export async function findInCatalogue({
+  mobile: modelText,
+  storage,
+}: ParsedEntry): Promise<Partial<DeviceFormLine>> {
   const [brands, storages] = await Promise.all([
-    mobile ? apiGet('/api/v1/catalogue/brands').catch(returnEmptyList) : [],
+    modelText ? apiGet('/api/v1/catalogue/brands').catch(returnEmptyList) : [],
     storage ? apiGet('/api/v1/catalogue/storages').catch(returnEmptyList) : [],
   ])
-  const brand = matchBrand(mobile ?? '', brands)
+  const brand = matchBrand(modelText ?? '', brands)
   const models = brand
     ? await apiGet(`/api/v1/catalogue/models?brand_id=${brand.id}`).catch(returnEmptyList)
     : []
-  const model = brand && matchModel(mobile!, brand, models)
+  const model = brand && matchModel(modelText!, brand, models)
   const matchingStorage = storages.find(({ name }) => normalizeName(name) === normalizeName(storage ?? ''))
   return {
     ...(brand && { brand_id: brand.id, brand_name: brand.name }),
@@ -46,7 +49,9 @@ export function matchBrand(text: string, brands: NamedRow[]) {
   const seriesBrand = words.map((word) => brandOfSeries.get(word)).find(Boolean)
   return findLongestMatches(brands, ({ name }) =>
     [normalizeName(name)].filter(
-      (brand) => brand.length >= 2 && (normalizeName(text).includes(brand) || brand === seriesBrand),
+      (normalizedName) =>
+        normalizedName.length >= 2 &&
+        (normalizeName(text).includes(normalizedName) || normalizedName === seriesBrand),
     ),
   )[0]
 }
@@ -76,8 +81,8 @@ function buildNamePattern(name: string) {
 }
 
 /** Returns the rows with the longest matching name: "iPhone 13 Pro" also contains "iPhone 13". */
-function findLongestMatches(rows: NamedRow[], matchingNames: (row: NamedRow) => string[]) {
-  const matches = rows.flatMap((row) => matchingNames(row).map(({ length }) => ({ row, length })))
+function findLongestMatches(rows: NamedRow[], findMatchingNames: (row: NamedRow) => string[]) {
+  const matches = rows.flatMap((row) => findMatchingNames(row).map(({ length }) => ({ row, length })))
   const maxLength = Math.max(...matches.map(({ length }) => length))
   return matches.flatMap(({ row, length }) => (length === maxLength ? [row] : []))
 }

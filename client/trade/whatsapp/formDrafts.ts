@@ -38,7 +38,7 @@ export type BillPayment = Pick<SaleDraft, 'payment'> &
   Partial<Pick<SaleDraft, 'paidNow' | 'partPay' | 'dueDate'>>
 
 /** Returns how the bill was paid. `undefined`: the message leaves it open, so the user chooses. */
-export function findBillMethod(entry: ParsedEntry, units: Device[]): PaymentDraft['method'] | undefined {
+export function findPaymentMethod(entry: ParsedEntry, units: Device[]): PaymentDraft['method'] | undefined {
   if (!isPaidAmountCertain(entry)) return
   const { paid, udhaar } = calculatePaidAndUdhaar(entry)
   if (paid === 0 || udhaar) return 'udhaar'

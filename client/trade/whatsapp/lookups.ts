@@ -49,8 +49,8 @@ export function findOnlyMatch(people: Party[], name: string, phone?: string): Pa
     ? namesakes
     : people.filter((party) => nameContainsWords(party, name))
   if (!match || secondMatch || !nameContainsWords(match, name)) return null
-  const ownNumbers = [match.phone, match.whatsapp].flatMap((number) => (number ? phoneForApi(number) : []))
-  return !phone || !ownNumbers.length || ownNumbers.includes(phoneForApi(phone)) ? match : null
+  const partyNumbers = [match.phone, match.whatsapp].flatMap((number) => (number ? phoneForApi(number) : []))
+  return !phone || !partyNumbers.length || partyNumbers.includes(phoneForApi(phone)) ? match : null
 }
 
 /** Returns the unit of each IMEI, in the same order. `null`: there is none. `undefined`: the search is still running. */

@@ -3,7 +3,7 @@ import { amountSpellings, daySpellings, phoneSpellings } from '../../../contract
 import wa from '../../texts/wa.json'
 import { aUnit } from '../sale/testing.ts'
 import { matchBrand, matchModel } from './catalogueMatch.ts'
-import { findBillMethod, toBillPayment } from './formDrafts.ts'
+import { findPaymentMethod, toBillPayment } from './formDrafts.ts'
 import { buildEntryMessage, type EntryKind, type EntryValues, entryKinds } from './message.ts'
 import { parseEntryMessage } from './parse.ts'
 
@@ -226,7 +226,7 @@ test.each<[string, string | undefined]>([
   [`*PURCHASE*\nIMEI: ${imei}, ${second}\nCost: 50,000\nPaid: 50,000`, 'all cash'],
 ])('the bill %j opens as paid: %s', (text, expected) => {
   const entry = parseEntryMessage(text.startsWith('*') ? text : `*SALE*\n${text}`)
-  const method = findBillMethod(entry, [aUnit()])
+  const method = findPaymentMethod(entry, [aUnit()])
   const { paidNow, partPay } = toBillPayment(entry, [aUnit()], method ?? 'cash')
   expect(partPay ? `${paidNow} ${partPay.method}` : method && `all ${method}`).toBe(expected)
 })

@@ -35,7 +35,7 @@ export interface EntryValues {
   note?: string
 }
 
-export const isTrade = (kind: EntryKind | null | undefined) => kind === 'sale' || kind === 'purchase'
+export const isSaleOrPurchase = (kind: EntryKind | null | undefined) => kind === 'sale' || kind === 'purchase'
 
 /** The amount that was agreed for the phone: the cost in a purchase, otherwise the price. */
 export const getAgreedAmount = (kind: EntryKind | null, { cost, price }: EntryValues) =>

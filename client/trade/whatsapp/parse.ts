@@ -3,7 +3,7 @@ import { parseAmount } from '../../../contract/typed/amounts.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { isValidPhone } from '../../foundation/format/index.ts'
 import { findField, type MessageField } from './labels.ts'
-import { type EntryKind, getAgreedAmount, isTrade } from './message.ts'
+import { type EntryKind, getAgreedAmount, isSaleOrPurchase } from './message.ts'
 import { type ParsedValues, parsePhoneDetails, parseValue } from './values.ts'
 import { detectEntryKind, findMobileNumber, isHeading } from './words.ts'
 
@@ -29,22 +29,22 @@ interface Line {
 export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedEntry {
   const allLines = parseLines(text)
   // People sometimes copy several messages together. Only the first entry is read.
-  const [, nextEntry] = allLines.filter(startsEntry)
-  const firstMessageLines = nextEntry ? allLines.slice(0, allLines.indexOf(nextEntry)) : allLines
-  const kind = chosenKind ?? findKind(firstMessageLines)
+  const [, nextEntryStart] = allLines.filter(startsEntry)
+  const firstEntryLines = nextEntryStart ? allLines.slice(0, allLines.indexOf(nextEntryStart)) : allLines
+  const kind = chosenKind ?? findKind(firstEntryLines)
   // People fill in both amounts of a len-den: "Diye: 0" (gave), "Liye: 2,500" (took). Ignore the zero.
   const filledLines =
-    kind === 'lending' ? firstMessageLines.filter(({ value }) => parseAmount(value) !== 0) : firstMessageLines
+    kind === 'lending' ? firstEntryLines.filter(({ value }) => parseAmount(value) !== 0) : firstEntryLines
   const lines = rejectContradictions(
     kind,
     renameAmount(kind, filledLines).map((line) => ({ ...line, values: interpretLine(line) })),
   )
   const values = mergeValues(lines)
-  const unreadLines = [...lines, ...allLines.slice(firstMessageLines.length)].flatMap((line) =>
+  const unreadLines = [...lines, ...allLines.slice(firstEntryLines.length)].flatMap((line) =>
     line.values ? [] : line.text,
   )
-  const sentences = lines.flatMap(({ field, text }) => (field || detectEntryKind(text) ? [] : text))
-  const phone = sentences.map(findMobileNumber).find(Boolean)
+  const unlabelledTexts = lines.flatMap(({ field, text }) => (field || detectEntryKind(text) ? [] : text))
+  const phone = unlabelledTexts.map(findMobileNumber).find(Boolean)
   const agreedAmount = getAgreedAmount(kind, values)
   return {
     ...(phone && { phone }),
@@ -92,7 +92,7 @@ function parseLine(text: string): Line {
   const [, label = '', value = ''] = /^([^:=–-]{1,30}?)\s*[:=–-]\s*(.*)$/.exec(text) ?? []
   const field = findField(label)
   // "SALE:" is a heading, although "Sale: 50,000" is a price.
-  if (!field || (!value && isTrade(detectEntryKind(label)))) return { text, value: text }
+  if (!field || (!value && isSaleOrPurchase(detectEntryKind(label)))) return { text, value: text }
   // "Mobile" can also be the label of a phone number.
   return { text, field: field === 'mobile' && isValidPhone(value) ? 'phone' : field, value }
 }
@@ -103,13 +103,14 @@ function findKind(lines: Line[]): EntryKind | null {
   const kind = detectEntryKind(heading?.value ?? lines.map(({ value }) => value).join('\n')) ?? null
   // "Received" above a phone isn't a payment, and "Paid: 40,000" is also a line of a sale.
   const hasGoods = lines.some(({ field }) => field === 'mobile' || field === 'imeis' || field === 'cost')
-  return isTrade(kind) || (heading && !hasGoods) ? kind : null
+  return isSaleOrPurchase(kind) || (heading && !hasGoods) ? kind : null
 }
 
 /** Gives an amount the name that it has in this kind of entry: the price of a purchase is its cost. */
 function renameAmount(kind: EntryKind | null, lines: Line[]): Line[] {
   if (!kind || kind === 'sale') return lines
-  // "Total: 85,000" next to "Baqi: 65,000" (remaining) isn't the amount of a payment.
+  // `diya` (given) and `liya` (taken) are the amounts of a len-den. "Total: 85,000" next to "Baqi: 65,000" (remaining) isn't the
+  // amount of a payment.
   const amountFields: MessageField[] =
     kind === 'purchase' ? ['cost', 'price'] : ['amount', 'diya', 'liya', 'paid', 'udhaar', 'price']
   const usedField = amountFields.find((label) => lines.some(({ field }) => field === label))

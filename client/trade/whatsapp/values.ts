@@ -39,6 +39,7 @@ export function parseValue(field: Exclude<MessageField, 'kind'>, value: string):
   const values = omitUndefined(result)
   // An empty object means that the value was understood, but isn't needed here: other code collects the IMEIs, for example.
   if (Object.keys(result).length && !Object.keys(values).length) return
+  // If the value mentions a debt, `hasUnreadWords` keeps the form from assuming that everything was paid.
   return mentionsDebt(value) ? { ...values, hasUnreadWords: true } : values
 }
 
@@ -58,14 +59,14 @@ function parseAmount(value: string): number | undefined {
 
 /** Reads an amount with its payment method, such as "20 hazar online". Either of them may be missing. */
 function parseMoney(value: string) {
-  const words = findAmount(value)?.remainingText ?? value
-  const paymentWord = detectPaymentWord(words)
+  const otherWords = findAmount(value)?.remainingText ?? value
+  const paymentWord = detectPaymentWord(otherWords)
   // "cash + online" doesn't say how much was paid by each method.
-  const isSplit = namesCashAndOther(words)
+  const isSplit = namesCashAndOther(otherWords)
   return {
     amount: parseAmount(value),
     method: paymentWord === 'udhaar' || isSplit ? undefined : paymentWord,
-    hasUnreadWords: isSplit || hasUnclearWords(words) || undefined,
+    hasUnreadWords: isSplit || hasUnclearWords(otherWords) || undefined,
   }
 }
 
@@ -92,7 +93,7 @@ const createAmountParser =
 const pricePattern = /\d{5}|\d,\d{3}|\d\D+\d\d00\b|\d\s*(k|hazar|lakh)\b/i
 
 /** Parses a day with or without its year. */
-function parseNearDay(value: string): Day | undefined {
+function parseDayNearToday(value: string): Day | undefined {
   const today = localDate()
   const year = Number(today.slice(0, 4))
   // Without a year, "15 Feb" means the next 15 February, unless the last one was less than three months ago. For example, on 2
@@ -149,12 +150,12 @@ const valueParsers: Record<Exclude<MessageField, 'kind'>, (value: string) => Par
     storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value),
   }),
   due(value) {
-    const day = parseNearDay(value)
+    const day = parseDayNearToday(value)
     // A day that is over is a typing error: "15 Jan 2026" in December 2026.
     return { due: day && day >= localDate() ? day : undefined }
   },
   date(value) {
-    const day = parseNearDay(value)
+    const day = parseDayNearToday(value)
     return day && day <= localDate() ? {} : { due: day }
   },
   // "By: easypaisa" says how the bill was paid.

@@ -12,10 +12,10 @@ import type { TradeContext } from './trade-context.ts'
 /** Buys missing phones and accessories from the dealer, and pays the rest of his older bills. */
 export async function restock({ manager, goods, dealer, random }: TradeContext, day: ShopDay) {
   const phonesInStock = await manager.get<Device[]>('/devices?status=in_stock')
-  const devices = goods.models.flatMap((model) => {
+  const devices = goods.models.flatMap((phoneModel) => {
     const missingCount =
-      phonesPerModel - phonesInStock.filter(({ model_id }) => model_id === model.model.id).length
-    return Array.from({ length: missingCount }, () => goods.newPhone(model))
+      phonesPerModel - phonesInStock.filter(({ model_id }) => model_id === phoneModel.model.id).length
+    return Array.from({ length: missingCount }, () => goods.newPhone(phoneModel))
   })
   const lowItems = await manager.get<ItemRow[]>('/accessories?low_only=true')
   const misc = goods.items
@@ -31,7 +31,7 @@ export async function restock({ manager, goods, dealer, random }: TradeContext, 
   if (!total) return
 
   const unpaid = Math.max(0, -(await manager.get<Party>(`/parties/${dealer.id}`)).balance)
-  const paid = random.chance(0.35) ? random.round(total * 0.6, total * 0.9, 100) : total
+  const paid = random.chance(0.35) ? random.wholeNumber(total * 0.6, total * 0.9, 100) : total
   await ensureCash(manager, paid + unpaid)
   if (unpaid) await manager.post('/payments', { party_id: dealer.id, direction: 'out', amount: unpaid })
   const bill = await manager.post<Purchase>('/purchases', {
@@ -67,7 +67,7 @@ export async function buyFromCustomer({ manager, salesmen, goods, regulars, rand
   const idCheckPath = `/devices/${bill.lines[0]!.device_id}/verification`
   await salesman.put(idCheckPath, {
     seller_party_id: seller.id,
-    cnic_no: `35202-${random.round(1_000_000, 9_999_999)}-1`,
+    cnic_no: `35202-${random.wholeNumber(1_000_000, 9_999_999)}-1`,
     egadget_result: 'clear',
   })
   if (random.chance(0.9)) await salesman.post(`${idCheckPath}/override`, { reason: 'Purana gahak hai' })

@@ -64,15 +64,20 @@ export async function enterGoods(manager: Colleague, random: SeededRandom) {
   }
 
   const newImei = () => {
-    const firstDigits = `35${random.round(100_000, 999_999)}${random.round(100_000, 999_999)}`
+    const firstDigits = `35${random.wholeNumber(100_000, 999_999)}${random.wholeNumber(100_000, 999_999)}`
     return [...'0123456789'].map((digit) => firstDigits + digit).find(luhnValid)!
   }
   const newPhone = ({ model, storage_id, cost }: (typeof models)[number], { fromCustomer = false } = {}) => {
     const isUsed = fromCustomer || model.name.startsWith('iPhone')
     const usualCost = fromCustomer ? cost * 0.7 : cost
-    const purchasePrice = isUsed ? random.round(usualCost * 0.93, usualCost * 1.05, 500) : cost
+    const purchasePrice = isUsed ? random.wholeNumber(usualCost * 0.93, usualCost * 1.05, 500) : cost
     const conditionFields = isUsed
-      ? ({ condition: 'used', grade: 'a', battery_health: random.round(78, 96), lock_checked: true } as const)
+      ? ({
+          condition: 'used',
+          grade: 'a',
+          battery_health: random.wholeNumber(78, 96),
+          lock_checked: true,
+        } as const)
       : ({ condition: 'box_pack', imei2: newImei(), warranty_months: 12, warranty_by: 'brand' } as const)
     const modelFields = {
       brand_id: model.brand_id,
@@ -88,7 +93,7 @@ export async function enterGoods(manager: Colleague, random: SeededRandom) {
         pta_status: isUsed && random.chance(0.3) ? 'non_pta' : 'pta_approved',
       },
       cost: purchasePrice,
-      asking_price: random.round(purchasePrice * 1.07, purchasePrice * 1.12, 500),
+      asking_price: random.wholeNumber(purchasePrice * 1.07, purchasePrice * 1.12, 500),
       accessories: (isUsed ? (['cable'] as const) : (['box', 'charger', 'cable'] as const)).map((kind) => ({
         kind,
         came_with: true,

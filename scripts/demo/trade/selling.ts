@@ -25,7 +25,7 @@ export async function sell(context: TradeContext, day: ShopDay, withPhone: boole
   )
   const misc = random
     .shuffle(itemsInStock)
-    .slice(0, random.round(1, 2))
+    .slice(0, random.wholeNumber(1, 2))
     .map(({ id, name, price }) => ({ description: name, accessory_id: id, qty: 1, unit_price: price }))
   const phone = withPhone ? await goods.pickPhone() : undefined
   const discount = phone && random.chance(0.25) ? 500 : 0
@@ -34,7 +34,7 @@ export async function sell(context: TradeContext, day: ShopDay, withPhone: boole
   if (!total) return
 
   const customer = phone && random.chance(0.5) ? random.pick(regulars) : undefined
-  const udhaar = customer && random.chance(0.3) ? random.round(2_000, 12_000, 500) : 0
+  const udhaar = customer && random.chance(0.3) ? random.wholeNumber(2_000, 12_000, 500) : 0
   const paid = total - udhaar
   const paymentDetails = random.chance(0.3)
     ? choosePaymentDetails(random, { amount: paid, direction: 'in', day: day.date })
@@ -74,11 +74,11 @@ export async function sellToCustomerWithCredit({ manager, goods }: TradeContext)
 /** Sells a phone on installments, at a higher price. Only the first four regular customers buy on installments. */
 export async function sellOnInstallments({ manager, goods, regulars, random }: TradeContext) {
   const phone = await goods.pickPhone()
-  const price = random.round(phone.asking_price! * 1.15, phone.asking_price! * 1.2, 500)
+  const price = random.wholeNumber(phone.asking_price! * 1.15, phone.asking_price! * 1.2, 500)
   await manager.post('/sales', {
     party_id: random.pick(regulars.slice(0, 4)).id,
     devices: [unitLine(phone, price)],
-    paid: random.round(price * 0.25, price * 0.35, 1_000),
+    paid: random.wholeNumber(price * 0.25, price * 0.35, 1_000),
     installments: {
       months: random.pick([3, 6, 6, 12]),
       due_day: 10,

@@ -67,12 +67,12 @@ export const trade: DemoPart = async (staff) => {
 
   return (day) => {
     if (day.weekday === 'Tue' || day.weekday === 'Fri') day.planAt(12.2, () => restock(context, day))
-    for (let remainingSales = random.round(4, 7); remainingSales > 0; remainingSales--) {
+    for (let remainingSales = random.wholeNumber(4, 7); remainingSales > 0; remainingSales--) {
       const withPhone = remainingSales <= (day.weekday === 'Sat' ? 3 : 2)
       day.planAt(random.between(12.7, 20), () => sell(context, day, withPhone))
     }
-    for (const [action, hour, every, first] of events)
-      if (day.recurs(first, every)) day.planAt(hour, () => action(context, day))
+    for (const [action, hour, interval, firstDayNumber] of events)
+      if (day.matchesInterval(firstDayNumber, interval)) day.planAt(hour, () => action(context, day))
   }
 }
 

@@ -87,14 +87,14 @@ async function listModelAccessories(
   const accessory = modelAccessories.find(({ words }) =>
     typedWords.some((typedWord) => startsAnyWord(words, typedWord)),
   )
-  const modelSearch = typedWords.filter(
+  const typedModelWords = typedWords.filter(
     (typedWord) => accessory && !startsAnyWord(accessory.words, typedWord),
   )
-  if (!accessory || !modelSearch.length) return []
+  if (!accessory || !typedModelWords.length) return []
   const models = await tx.list<{ name: string }>(sql`
     select brand.name || ' ' || model.name as name from model join brand on brand.id = brand_id
     where (model.shop_id = ${shop} or model.shop_id is null) and model.category is distinct from 'watch'
-      and ${matchesGoodsSearchSql(modelSearch.join(' '), { words: modelWordsSql })}
+      and ${matchesGoodsSearchSql(typedModelWords.join(' '), { words: modelWordsSql })}
     order by length(model.name), brand.position, model.position limit ${limit}`)
   const { kind, variant_by, variants } = accessory
   return models.map(({ name }) => ({

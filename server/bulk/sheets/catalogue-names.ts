@@ -1,6 +1,6 @@
 import { ModelRequest, NamedRequest, StorageRequest } from '../../../contract/catalogue.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
-import { findName, findOrCreateName } from '../../catalogue/catalogue.ts'
+import { findCatalogueRowByName, findOrCreateName } from '../../catalogue/catalogue.ts'
 import type { Chunk } from '../chunks.ts'
 import { normalizeCell } from '../columns.ts'
 import type { Row } from '../row.ts'
@@ -21,7 +21,7 @@ export async function resolveCatalogueNames(chunk: Chunk, units: NamedUnit[]) {
   for (const { row, names, device } of units) {
     if (!row.isValid) continue
     const storageSize = names.storage === null ? undefined : parseStorage(row, names.storage)
-    const ids = await findIds(chunk, names, storageSize)
+    const ids = await findCatalogueIds(chunk, names, storageSize)
     const missingKinds = nameKinds.filter((kind) => names[kind] && !ids[`${kind}_id`])
     if (!chunk.options.create_catalogue && row.isValid)
       for (const kind of missingKinds)
@@ -35,24 +35,26 @@ export async function resolveCatalogueNames(chunk: Chunk, units: NamedUnit[]) {
   }
 }
 
-async function findIds(chunk: Chunk, names: NamedUnit['names'], storageSize: StorageSize) {
-  const brand_id = await findId(chunk, 'brand', { name: names.brand! })
+async function findCatalogueIds(chunk: Chunk, names: NamedUnit['names'], storageSize: StorageSize) {
+  const brand_id = await findIdOfName(chunk, 'brand', { name: names.brand! })
   return {
     brand_id,
     model_id:
       brand_id &&
-      ((await findId(chunk, 'model', { name: modelWithoutBrand(names), brand_id })) ??
-        (await findId(chunk, 'model', { name: names.model!, brand_id }))),
-    storage_id: storageSize ? await findId(chunk, 'storage', storageSize) : null,
-    colour_id: names.colour && (await findId(chunk, 'colour', { name: names.colour })),
+      ((await findIdOfName(chunk, 'model', { name: modelWithoutBrand(names), brand_id })) ??
+        (await findIdOfName(chunk, 'model', { name: names.model!, brand_id }))),
+    storage_id: storageSize ? await findIdOfName(chunk, 'storage', storageSize) : null,
+    colour_id: names.colour && (await findIdOfName(chunk, 'colour', { name: names.colour })),
   }
 }
 
 /** Finds the id of a name. It is cached, because thousands of rows use the same few dozen names. */
-async function findId({ tx, asker, chunkCache }: Chunk, kind: NameKind, catalogueName: CatalogueName) {
+async function findIdOfName({ tx, asker, chunkCache }: Chunk, kind: NameKind, catalogueName: CatalogueName) {
   const key = `${kind} ${catalogueName.brand_id} ${catalogueName.name}`
   const id =
-    (chunkCache.get(key) as string) ?? (await findName(tx, asker.shop, kind, catalogueName))?.id ?? null
+    (chunkCache.get(key) as string) ??
+    (await findCatalogueRowByName(tx, asker.shop, kind, catalogueName))?.id ??
+    null
   if (id) chunkCache.set(key, id)
   return id
 }
@@ -64,7 +66,7 @@ const modelWithoutBrand = ({ brand, model }: NamedUnit['names']) =>
 /** Adds the names that the catalogue doesn't have, and completes `ids`. */
 async function addMissingNames(
   { tx, asker }: Chunk,
-  ids: Awaited<ReturnType<typeof findIds>>,
+  ids: Awaited<ReturnType<typeof findCatalogueIds>>,
   names: NamedUnit['names'],
   storageSize: StorageSize,
   category: DeviceCategory,
@@ -82,16 +84,16 @@ async function addMissingNames(
 
 /** Counts each new name only once. A check doesn't save new names, so a later row with the same name may add it again. */
 function reportNewNames(
-  { created, seenInSheet }: Chunk,
+  { createdCounts, seenInSheet }: Chunk,
   row: Row,
   names: NamedUnit['names'],
   missingKinds: NameKind[],
 ) {
-  const newKinds = missingKinds.filter((kind) => !seenInSheet.has(newNameKey(kind, names)))
-  for (const kind of newKinds) seenInSheet.set(newNameKey(kind, names), kind)
-  if (newKinds.includes('brand')) created.brands++
-  if (newKinds.includes('model')) created.models++
-  const newNames = newKinds.map((kind) => names[kind]).join(', ')
+  const unreportedKinds = missingKinds.filter((kind) => !seenInSheet.has(newNameKey(kind, names)))
+  for (const kind of unreportedKinds) seenInSheet.set(newNameKey(kind, names), kind)
+  if (unreportedKinds.includes('brand')) createdCounts.brands++
+  if (unreportedKinds.includes('model')) createdCounts.models++
+  const newNames = unreportedKinds.map((kind) => names[kind]).join(', ')
   if (newNames) row.note(`New in your list: ${newNames}.`, `آپ کی فہرست میں نیا: ${newNames}`)
 }
 

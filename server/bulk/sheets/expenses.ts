@@ -69,7 +69,7 @@ export const expenses: SheetDefinition = {
           'یہ پہلے کی اپ لوڈ سے موجود ہے۔ اکاؤنٹ کوئی اور ہے؟ تو "خرچے" میں بدلیں۔',
         )
       }
-      return singleRowStep(row, async ({ tx, asker, created, createdRecords }) => {
+      return singleRowStep(row, async ({ tx, asker, createdCounts, createdRecords }) => {
         // Book the expense on its own day, however long ago that was: last year's rent is not a loss of today.
         const { id } = await addExpense(
           tx,
@@ -77,7 +77,7 @@ export const expenses: SheetDefinition = {
           { category_id, amount, description },
           accountId,
         )
-        created.expenses++
+        createdCounts.expenses++
         createdRecords.add({ kind: 'expense', id, sheet_values: sheetExpense })
         // Warn if an earlier upload has a similar expense: the user may have corrected an amount in the sheet, or uploaded a sheet
         // without dates again on another day. Expenses that match a row of this sheet are no longer in the list.

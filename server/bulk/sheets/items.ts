@@ -140,7 +140,7 @@ export const items: SheetDefinition = {
           'یہ آئٹم دکان میں یا شیٹ میں اوپر پہلے سے ہے۔',
         )
       if (existingIdentities.has(identity)) failAsDuplicate()
-      return singleRowStep(row, async ({ tx, asker, created, seenInSheet, createdRecords }) => {
+      return singleRowStep(row, async ({ tx, asker, createdCounts, seenInSheet, createdRecords }) => {
         if (seenInSheet.has(identity)) return failAsDuplicate()
         const opening = { qty, cost_paisa: toPaisa(cost) }
         createdRecords.add({
@@ -149,7 +149,7 @@ export const items: SheetDefinition = {
           sheet_values: item,
         })
         seenInSheet.set(identity, item)
-        created.items++
+        createdCounts.items++
         if (qty && !cost)
           row.note(
             'Without a cost, all of the price will count as profit.',

@@ -177,11 +177,11 @@ async function importPerson(
   { row, party, sheet_values: sheetPerson }: ReturnType<typeof readPersonLine>,
   existingNames: Set<string>,
 ) {
-  const { tx, asker, created, createdRecords } = chunk
+  const { tx, asker, createdCounts, createdRecords } = chunk
   const request = PartyRequest.parse(party)
   if (request.phone) await recreatePersonForCheck(chunk, request.phone)
   const { id, name, phone } = await addParty(tx, asker, request)
-  created.parties++
+  createdCounts.parties++
   createdRecords.add({ kind: 'party', id, sheet_values: sheetPerson })
   if (!phone) reportNamesake(chunk, row, name, existingNames)
   chunk.seenInSheet.set(nameKey(name), name)
@@ -200,7 +200,7 @@ function reportNamesake({ seenInSheet }: Chunk, row: Row, name: string, existing
 }
 
 async function importOpeningBalance(
-  { tx, asker, created, createdRecords }: Chunk,
+  { tx, asker, createdCounts, createdRecords }: Chunk,
   partyId: string,
   opening_paisa: Paisa,
 ) {
@@ -209,7 +209,7 @@ async function importOpeningBalance(
     ...OpeningBalanceRequest.parse(openingBalance),
     id: partyId,
   })
-  created.opening_balances++
+  createdCounts.opening_balances++
   createdRecords.add({ kind: 'opening_balance', id: group_id })
 }
 
@@ -246,7 +246,7 @@ export async function findOrAddPerson(
   kind: 'supplier' | 'customer',
   { name, phone }: { name: string | null; phone: string },
 ): Promise<Pick<Party, 'id' | 'name'> | null> {
-  const { tx, asker, created, createdRecords } = chunk
+  const { tx, asker, createdCounts, createdRecords } = chunk
   await recreatePersonForCheck(chunk, phone)
   const existingParty = await tx.find<Pick<Party, 'id' | 'name'>>(
     sql`select id, name from party where shop_id = ${asker.shop} and deleted_at is null and phone = ${phone}`,
@@ -272,7 +272,7 @@ export async function findOrAddPerson(
   const person = PartyRequest.parse({ name, phone, kinds: [kind] })
   const party = await addParty(tx, asker, person)
   cachePerson(chunk, person)
-  created.parties++
+  createdCounts.parties++
   createdRecords.add({ kind: 'party', id: party.id })
   rows[0]!.note(`${name} is new and gets a khata.`, `${name} کا نیا کھاتہ بنے گا۔`)
   return party

@@ -241,7 +241,7 @@ function planSale(
     )
 
   return singleRowStep(row, async (chunk) => {
-    const { tx, asker, created, seenInSheet, createdRecords } = chunk
+    const { tx, asker, createdCounts, seenInSheet, createdRecords } = chunk
     if (seenInSheet.has(unit.id))
       throw new Refusal('not_sellable', describeUnitState({ ...unit, status: 'sold' }))
     const { name, phone } = customer
@@ -259,7 +259,7 @@ function planSale(
     const { id } = await bookSale(tx, { ...asker, day, at: timestampOn(asker, day) }, sale)
     createdRecords.add({ kind: 'sale', id })
     seenInSheet.set(unit.id, row.rowNumber)
-    created.invoices++
+    createdCounts.invoices++
 
     if (isLoss) row.note('Sold under its cost: a loss.', 'لاگت سے کم پر بکا: نقصان۔')
     if (customer.name && !party)

@@ -188,14 +188,16 @@ const maxUnitsPerBill = 100
 
 type Line = ReturnType<typeof readUnitLine>
 
-async function bookUnits(context: ImportContext, chunk: Chunk, group: Line[]) {
-  await resolveCatalogueNames(chunk, group)
-  const lines = group.filter(({ row }) => row.isValid)
+async function bookUnits(context: ImportContext, chunk: Chunk, supplierLines: Line[]) {
+  await resolveCatalogueNames(chunk, supplierLines)
+  const validLines = supplierLines.filter(({ row }) => row.isValid)
   await chunk.save(
-    lines.map(({ row }) => row),
+    validLines.map(({ row }) => row),
     () => {
-      const { phone } = lines[0]!.supplier
-      return phone ? bookSupplierBill(context, chunk, lines, phone) : bookOldStock(chunk, lines)
+      const { phone: supplierPhoneNumber } = validLines[0]!.supplier
+      return supplierPhoneNumber
+        ? bookSupplierBill(context, chunk, validLines, supplierPhoneNumber)
+        : bookOldStock(chunk, validLines)
     },
   )
 }
@@ -320,19 +322,24 @@ function groupBySupplier(lines: Line[]): Line[][] {
   return [...groups.values()]
 }
 
-async function bookOldStock({ tx, asker, created, createdRecords }: Chunk, lines: Line[]) {
+async function bookOldStock({ tx, asker, createdCounts, createdRecords }: Chunk, lines: Line[]) {
   const units = lines.map(({ device, cost, asking_price }) =>
     OpeningStockRequest.parse({ ...device, cost_price: cost, asking_price }),
   )
   const devices = await bookOpeningStock(tx, asker, units)
   for (const { id } of devices) createdRecords.add({ kind: 'device', id })
-  created.devices += devices.length
+  createdCounts.devices += devices.length
 }
 
-async function bookSupplierBill({ formatMoney }: ImportContext, chunk: Chunk, lines: Line[], phone: string) {
+async function bookSupplierBill(
+  { formatMoney }: ImportContext,
+  chunk: Chunk,
+  lines: Line[],
+  supplierPhoneNumber: string,
+) {
   const rows = lines.map(({ row }) => row)
   const name = lines.find(({ supplier }) => supplier.name)?.supplier.name ?? null
-  const party = await findOrAddPerson(chunk, rows, 'supplier', { name, phone })
+  const party = await findOrAddPerson(chunk, rows, 'supplier', { name, phone: supplierPhoneNumber })
   if (!party) return
   const { id, total_paisa } = await bookPurchase(
     chunk.tx,
@@ -347,8 +354,8 @@ async function bookSupplierBill({ formatMoney }: ImportContext, chunk: Chunk, li
       `Unpaid bill of ${formatMoney(total_paisa)} on the khata of ${party.name}. Old stock? Leave the supplier empty.`,
       `${party.name} کے کھاتے میں ${formatMoney(total_paisa)} کا ادھار بل بنے گا۔ پرانا اسٹاک ہے؟ تو سپلائر خالی چھوڑیں۔`,
     )
-  chunk.created.purchases++
-  chunk.created.devices += lines.length
+  chunk.createdCounts.purchases++
+  chunk.createdCounts.devices += lines.length
   for (const { row, device } of lines)
     if (device.condition !== 'box_pack')
       row.note(

@@ -124,6 +124,7 @@ async function openPglite(databasePath: string): Promise<PGlite> {
   const database = await PGlite.create({
     fs: fileSystem,
     startParams: [
+      // Remove `-F`, which would switch fsync off.
       ...PGlite.defaultStartParams.filter((flag) => flag !== '-F'),
       // Use fsync: PGlite ignores all other sync methods, so commits would never reach the disk.
       ...['-c', 'wal_sync_method=fsync'],

@@ -11,10 +11,10 @@ const migrationsFolder = new URL('../../migrations/', import.meta.url)
  * The last migration whose changes the schema already contains. A new database is created from the schema, and then runs only the
  * later migrations.
  */
-const schemaNumber = 228
+const lastMigrationInSchema = 228
 
 /** The last migration of release 1.3.0. Data that lacks it is refused. */
-const oldestNumber = 224
+const oldestAcceptedMigration = 224
 
 /**
  * Creates the tables of a new database from the schema, and runs all missing migrations. This is one transaction: if a step fails,
@@ -55,7 +55,7 @@ export async function migrate(database: Database, beforeChange?: (firstMigration
 }
 
 /** The first step of a new database. */
-const schemaStep = `${schemaNumber}_schema`
+const schemaCreationStep = `${lastMigrationInSchema}_schema`
 
 const migrationNumber = (migration: string) => Number.parseInt(migration, 10)
 
@@ -64,14 +64,14 @@ async function listMigrations(tx: Transaction) {
   const listLaterThan = (number: number) => files.filter((name) => migrationNumber(name) > number)
   const finishedMigrations = await tx.list<{ name: string }>(sql`select name from migration`)
   if (!finishedMigrations.length)
-    return { isNew: true, missing: [schemaStep, ...listLaterThan(schemaNumber)] }
+    return { isNew: true, missing: [schemaCreationStep, ...listLaterThan(lastMigrationInSchema)] }
 
   const latestNumber = Math.max(...finishedMigrations.map(({ name }) => migrationNumber(name)))
-  if (latestNumber < oldestNumber)
+  if (latestNumber < oldestAcceptedMigration)
     throw new StartRefusal(
       'This data is from a release before 1.3.0: open it once with release 1.3.0, then with this one. Nothing was changed.',
     )
-  if (latestNumber > Math.max(schemaNumber, ...files.map(migrationNumber)))
+  if (latestNumber > Math.max(lastMigrationInSchema, ...files.map(migrationNumber)))
     throw new StartRefusal(
       `This data was written by a newer Veltora (it knows migration ${latestNumber}). Update this one. Nothing was changed.`,
     )
@@ -83,7 +83,7 @@ const listFiles = async (folder: URL) =>
 
 async function runMigration(tx: Transaction, name: string) {
   const files =
-    name === schemaStep
+    name === schemaCreationStep
       ? (await listFiles(schemaFolder)).map((file) => new URL(file, schemaFolder))
       : [new URL(name, migrationsFolder)]
   try {

@@ -44,13 +44,13 @@ function drawQrCode(text: string, maxSizeMm: number): Html | undefined {
  */
 export function barcode(
   text: string,
-  { widthMm = 70, heightMm = 12, symbol = 'code128' as BarcodeType } = {},
+  { widthMm = 70, heightMm = 12, symbol: barcodeType = 'code128' as BarcodeType } = {},
 ): Html {
-  const qrSvg = symbol === 'qr' && drawQrCode(text, Math.min(widthMm, heightMm))
+  const qrSvg = barcodeType === 'qr' && drawQrCode(text, Math.min(widthMm, heightMm))
   if (qrSvg) return qrSvg
-  const usedSymbol = symbol === 'ean13' && isEan13(text) ? symbol : 'code128'
+  const printedType = barcodeType === 'ean13' && isEan13(text) ? barcodeType : 'code128'
   const barWidths = /^[ -~]{1,80}$/.test(text)
-    ? (bwip.raw(usedSymbol, text, {})[0] as { sbs: number[] }).sbs
+    ? (bwip.raw(printedType, text, {})[0] as { sbs: number[] }).sbs
     : []
   const totalWidth = barWidths.reduce((sum, width) => sum + width, 0)
   const dotsPerBar = Math.min(3, Math.floor(widthMm / dotSizeMm / (totalWidth + 2 * quietZone)))

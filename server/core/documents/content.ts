@@ -37,7 +37,7 @@ export interface Heading extends Secrecy {
 }
 
 export interface Column<Row> extends Heading {
-  cell: (row: Row) => Cell
+  getCell: (row: Row) => Cell
   total?: 'sum' | ((rows: Row[]) => Cell)
 }
 
@@ -46,12 +46,12 @@ export const column = <Row, K extends keyof Values>(
   kind: K,
   en: string,
   ur: string,
-  cell: (row: Row) => ValueOf<K>,
+  getValue: (row: Row) => ValueOf<K>,
   { total, ...options }: Secrecy & { total?: 'sum' | ((rows: Row[]) => ValueOf<K>) } = {},
 ): Column<Row> => ({
   kind: toCellKind(kind),
   name: { en, ur },
-  cell: (row) => toCell(kind, cell(row)),
+  getCell: (row) => toCell(kind, getValue(row)),
   ...(total && { total: total === 'sum' ? total : (rows) => toCell(kind, total(rows)) }),
   ...options,
 })
@@ -120,15 +120,15 @@ export function table<Row>(
   const columns = columnsOrFalse.filter((columnOrFalse) => columnOrFalse !== false)
   const toLine = (row: Row): Line => ({
     style: rowStyle?.(row) || undefined,
-    cells: columns.map(({ cell }) => cell(row)),
+    cells: columns.map(({ getCell }) => getCell(row)),
   })
   const toTotalLine = (style: Line['style'], label: Text, summedRows: Row[]): Line => ({
     style,
     label,
-    cells: columns.map(({ cell, total }) =>
-      total === 'sum'
-        ? summedRows.reduce((sum, row) => sum + Number(cell(row) ?? 0), 0)
-        : total?.(summedRows),
+    cells: columns.map(({ getCell, total: columnTotal }) =>
+      columnTotal === 'sum'
+        ? summedRows.reduce((sum, row) => sum + Number(getCell(row) ?? 0), 0)
+        : columnTotal?.(summedRows),
     ),
   })
   function* generateLines(): Generator<Line> {

@@ -14,8 +14,8 @@ export interface Person {
   details?: (string | null | undefined)[]
 }
 
-/** The person to whom the paper is addressed, or whom it is about. */
-export const person = ({ localize }: Paper, { name, details = [] }: Person) =>
+/** Renders the person to whom the paper is addressed, or whom it is about. */
+export const renderPerson = ({ localize }: Paper, { name, details = [] }: Person) =>
   html`<div class="person"><b><bdi>${localize(name)}</bdi></b>${details.map((detail) => detail && html` <bdi>${detail}</bdi>`)}</div>`
 
 export const heading = ({ localize }: Paper, text: Text) => html`<h3>${localize(text)}</h3>`

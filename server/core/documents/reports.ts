@@ -8,8 +8,8 @@ import { type Html, html } from './html.ts'
 import { type Page, printedWord, renderPage, shopName } from './page.ts'
 import {
   type Person,
-  person,
   renderFigures,
+  renderPerson,
   type Signature,
   signatures,
   summarySentence,
@@ -126,7 +126,7 @@ async function createPage(paper: Paper, report: Report, visibleReport: VisibleRe
     for (const part of parts) renderedParts.push(await renderPart(part))
     return renderedParts
   }
-  const body = html`${report.person && person(paper, report.person)}
+  const body = html`${report.person && renderPerson(paper, report.person)}
 ${visibleReport.about.map((line) => html`<p class="note"><bdi>${line}</bdi></p>`)}
 ${await renderParts(visibleReport.parts)}
 ${visibleReport.result && summarySentence(paper, visibleReport.result)}

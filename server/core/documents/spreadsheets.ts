@@ -66,18 +66,18 @@ function* stackParts(paper: Paper, parts: (Block | Section)[]): Generator<Row> {
   }
 }
 
-const needsOwnSheet = ({ is }: Block | Section) => is === 'table' || is === 'section'
+const isTableOrSection = ({ is }: Block | Section) => is === 'table' || is === 'section'
 
 /**
  * Creates a CSV file. It begins with the list's column names, so that other programs can read it. Everything else is below the
  * list.
  */
 export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promise<string> {
-  const [firstPartWithSheet, otherPartWithSheet] = parts.filter(needsOwnSheet)
-  const isList = firstPartWithSheet?.is === 'table' && !otherPartWithSheet
+  const [firstTableOrSection, secondTableOrSection] = parts.filter(isTableOrSection)
+  const isList = firstTableOrSection?.is === 'table' && !secondTableOrSection
   const rows = stackParts(
     paper,
-    isList ? [firstPartWithSheet, ...parts.filter((part) => part !== firstPartWithSheet)] : parts,
+    isList ? [firstTableOrSection, ...parts.filter((part) => part !== firstTableOrSection)] : parts,
   )
   const formatCell = (value: Row['values'][number]) => {
     if (typeof value === 'number') return String(value)
@@ -90,7 +90,8 @@ export async function renderCsv(paper: Paper, parts: (Block | Section)[]): Promi
   let isFirstRow = true
   for await (const { values } of inTimeSlices(rows)) {
     // Skip the list's title, which isn't a column name.
-    if (!(isFirstRow && isList && firstPartWithSheet.title)) text += `${values.map(formatCell).join(',')}\r\n`
+    if (!(isFirstRow && isList && firstTableOrSection.title))
+      text += `${values.map(formatCell).join(',')}\r\n`
     isFirstRow = false
   }
   return text
@@ -114,8 +115,8 @@ export async function renderWorkbook(
   paper: Paper,
   { title, headLines, parts, result }: Workbook,
 ): Promise<Buffer> {
-  const partsWithSheet = parts.filter(needsOwnSheet)
-  const otherParts = parts.filter((part) => !needsOwnSheet(part))
+  const partsWithSheet = parts.filter(isTableOrSection)
+  const otherParts = parts.filter((part) => !isTableOrSection(part))
   const sheetContents =
     partsWithSheet.length > 1
       ? [

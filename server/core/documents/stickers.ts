@@ -27,7 +27,7 @@ export function printStickers<Row extends { id: string }>(
   query: z.output<typeof StickerQuery>,
   rows: Row[],
   fields: Record<string, StickerField<NoInfer<Row>>>,
-  { keepsChosenOrder = false, symbol = 'code128' as BarcodeType } = {},
+  { keepsChosenOrder = false, symbol: barcodeType = 'code128' as BarcodeType } = {},
 ): DeferredAnswer {
   const size = parseStickerSize(query)
   const fieldNames = query.fields ?? Object.keys(fields)
@@ -47,11 +47,11 @@ export function printStickers<Row extends { id: string }>(
     const stickers = query.ids.flatMap((id) => {
       const row = rowById.get(id)
       if (!row) return []
-      const lines = chosenFields.flatMap(([, { style, text }]) => {
-        const value = text(row)
+      const lines = chosenFields.flatMap(([, { style, text: getText }]) => {
+        const value = getText(row)
         return value ? { style, text: paper.localize(value) } : []
       })
-      return Array<Html>(query.copies).fill(renderSticker(lines, size, symbol))
+      return Array<Html>(query.copies).fill(renderSticker(lines, size, barcodeType))
     })
     return renderHtmlPage(paper, {
       title: paper.localize({ en: 'Stickers', ur: 'اسٹیکر' }),
@@ -103,18 +103,18 @@ const barcodeSpacing = 0.6
 const lineHeight = (text: string) => (/\p{Script=Arabic}/u.test(text) ? 2 : 1.15)
 
 /** Draws a sticker with the largest letters that fit. The barcode gets the remaining height. */
-function renderSticker(stickerLines: StickerLine[], { width, height }: Size, symbol: BarcodeType): Html {
-  const lines: StickerLine[] = []
+function renderSticker(stickerLines: StickerLine[], { width, height }: Size, barcodeType: BarcodeType): Html {
+  const mergedLines: StickerLine[] = []
   for (const line of stickerLines) {
-    const previousLine = lines.at(-1)
+    const previousLine = mergedLines.at(-1)
     if (line.style === 'small' && previousLine?.style === 'small') previousLine.text += `\n${line.text}`
-    else lines.push({ ...line })
+    else mergedLines.push({ ...line })
   }
-  const minBarcodeHeight = lines.some(({ style }) => style === 'barcode')
-    ? Math.max(3.5, height * (symbol === 'qr' ? 0.33 : 0.24))
+  const minBarcodeHeight = mergedLines.some(({ style }) => style === 'barcode')
+    ? Math.max(3.5, height * (barcodeType === 'qr' ? 0.33 : 0.24))
     : 0
   const computeTextHeight = (fontSize: number) =>
-    lines.reduce((sum, { style, text }) => {
+    mergedLines.reduce((sum, { style, text }) => {
       if (style === 'barcode') return sum + barcodeSpacing
       const size = fontSize * fontScales[style]
       return sum + countLines(text, (width - 2 * stickerMargin) / size) * size * lineHeight(text)
@@ -130,9 +130,9 @@ function renderSticker(stickerLines: StickerLine[], { width, height }: Size, sym
 
   const renderLine = ({ style, text }: StickerLine) =>
     style === 'barcode'
-      ? barcode(text, { widthMm: width, heightMm: barcodeHeight, symbol })
+      ? barcode(text, { widthMm: width, heightMm: barcodeHeight, symbol: barcodeType })
       : html`<p class="${style}" style="line-height:${lineHeight(text)}">${text.split('\n').map((part, index) => html`${index > 0 && ' · '}<bdi>${protectDays(part)}</bdi>`)}</p>`
-  return html`<div class="sticker" style="font-size:${fontSize.toFixed(2)}mm">${lines.map(renderLine)}</div>`
+  return html`<div class="sticker" style="font-size:${fontSize.toFixed(2)}mm">${mergedLines.map(renderLine)}</div>`
 }
 
 /** Marks days, so that the browser doesn't break them at their hyphens or reverse them after an Urdu word. */
@@ -146,14 +146,14 @@ const protectDays = (text: string) =>
  * lines, so that smaller letters are chosen.
  */
 function countLines(text: string, lineWidth: number): number {
-  let [lines, usedWidth] = [1, 0]
+  let [lineCount, usedWidth] = [1, 0]
   for (const word of text.replaceAll('\n', ' · ').split(' ')) {
     const width = estimateWidth(word) * 1.04
-    if (width > lineWidth) lines += 10
-    else if (usedWidth + width > lineWidth) [lines, usedWidth] = [lines + 1, 0]
+    if (width > lineWidth) lineCount += 10
+    else if (usedWidth + width > lineWidth) [lineCount, usedWidth] = [lineCount + 1, 0]
     usedWidth += width + 0.28
   }
-  return lines
+  return lineCount
 }
 
 // The CSS of a sticker. Sticker printers have no grey. If the user chose too many fields, texts are cut off, but never the

@@ -53,18 +53,18 @@ export const columnLetters = (index: number): string =>
 export async function writeWorkbook(sheets: WorkbookSheet[], isUrdu: boolean): Promise<Buffer> {
   const cellStyles: CellStyle[] = [{}]
   function* entries(): Generator<ZipEntry> {
-    yield { path: '[Content_Types].xml', pieces: [renderContentTypes(sheets)] }
-    yield { path: '_rels/.rels', pieces: [renderRelations(['officeDocument', 'xl/workbook.xml'])] }
-    yield { path: 'xl/workbook.xml', pieces: [renderSheetList(sheets)] }
+    yield { path: '[Content_Types].xml', content: [renderContentTypes(sheets)] }
+    yield { path: '_rels/.rels', content: [renderRelations(['officeDocument', 'xl/workbook.xml'])] }
+    yield { path: 'xl/workbook.xml', content: [renderSheetList(sheets)] }
     const parts = sheets.map((_, index): Relation => ['worksheet', `worksheets/sheet${index + 1}.xml`])
     yield {
       path: 'xl/_rels/workbook.xml.rels',
-      pieces: [renderRelations(...parts, ['styles', 'styles.xml'])],
+      content: [renderRelations(...parts, ['styles', 'styles.xml'])],
     }
     for (const [index, sheet] of sheets.entries())
-      yield { path: `xl/worksheets/sheet${index + 1}.xml`, pieces: writeSheet(sheet, isUrdu, cellStyles) }
+      yield { path: `xl/worksheets/sheet${index + 1}.xml`, content: writeSheet(sheet, isUrdu, cellStyles) }
     // Write the styles last, because only then all formats are known.
-    yield { path: 'xl/styles.xml', pieces: [renderStyles(cellStyles)] }
+    yield { path: 'xl/styles.xml', content: [renderStyles(cellStyles)] }
   }
   return buffer(zip(entries()))
 }
@@ -131,14 +131,16 @@ const renderRelations = (...relations: Relation[]) =>
     .join('')}</Relationships>`
 
 function renderContentTypes(sheets: WorkbookSheet[]) {
-  const kind = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
+  const contentTypePrefix = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
   const parts = [
     ['workbook.xml', 'sheet.main'],
     ['styles.xml', 'styles'],
     ...sheets.map((_, index) => [`worksheets/sheet${index + 1}.xml`, 'worksheet']),
   ]
   return `${xmlDeclaration}<Types xmlns="${schemasUrl}/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>${parts
-    .map(([path, type]) => `<Override PartName="/xl/${path}" ContentType="${kind}.${type}+xml"/>`)
+    .map(
+      ([path, type]) => `<Override PartName="/xl/${path}" ContentType="${contentTypePrefix}.${type}+xml"/>`,
+    )
     .join('')}</Types>`
 }
 

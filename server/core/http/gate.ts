@@ -196,8 +196,11 @@ async function parseRequest(context: RequestContext, tx: Transaction) {
 /** Parses a request. If it is a repeated one, also finds the answer that the first one got. */
 const parseAndFindAnswer = (context: RequestContext) =>
   context.openTransaction(async (tx) => {
-    const parsed = await parseRequest(context, tx)
-    return { ...parsed, savedAnswer: parsed.key && (await findSavedAnswer(tx, parsed.key)) }
+    const parsedRequest = await parseRequest(context, tx)
+    return {
+      ...parsedRequest,
+      savedAnswer: parsedRequest.key && (await findSavedAnswer(tx, parsedRequest.key)),
+    }
   })
 
 /** The handler opens its own transactions. Each of them is prepared like that of an ordinary route. */
@@ -329,7 +332,7 @@ function readVisitor({ headers, ip, host }: FastifyRequest, credentials: Credent
   const deviceKey = headers['x-device-key']
   return {
     browser: {
-      key: typeof deviceKey === 'string' && deviceKey.length >= 20 ? deviceKey.slice(0, 200) : null,
+      deviceKey: typeof deviceKey === 'string' && deviceKey.length >= 20 ? deviceKey.slice(0, 200) : null,
       agent: headers['user-agent']?.slice(0, 400) ?? null,
       ip,
     },

@@ -86,8 +86,11 @@ export const owner: AccessRule<Asker> = { needs: 'shop', roles: ['owner'] }
 export const canManage = ({ user }: Pick<SignedIn, 'user'>) => isManagerRole(user.role)
 
 export interface Visitor {
-  /** `key`: identifies the browser profile. Only the client's code sends it. `null`: the browser itself loads a page or file. */
-  browser: { key: string | null; agent: string | null; ip: string }
+  /**
+   * `deviceKey` identifies the browser profile. Only the client's code sends it. `null`: the browser itself loads a page or
+   * file.
+   */
+  browser: { deviceKey: string | null; agent: string | null; ip: string }
   /** The host and port in the URL that the user opened. */
   host: string
   /** The access token. It may be invalid. */

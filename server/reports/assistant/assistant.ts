@@ -4,33 +4,33 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, shopStaff } from '../../core/http/requests.ts'
 import { answerWithService } from './conversation.ts'
 import { readPhoto } from './photos.ts'
-import { createService } from './service.ts'
+import { createAiServiceFactory } from './service.ts'
 
 /** Answers questions about the shop, with the rights of the user who asks. Without an AI service, the assistant is off. */
 export const assistant = (environment: Environment) =>
   defineRoutes((on) => {
     const limit = environment.AI_DAILY_LIMIT
-    const createShopService = limit > 0 ? createService(environment) : null
+    const createAiService = limit > 0 ? createAiServiceFactory(environment) : null
     // An AI service takes seconds to answer. So no transaction is open meanwhile, and no till has to wait.
     const routeOptions = { who: shopStaff, unlogged: true, ownTransactions: true } as const
 
     on.get('/ai/status', { who: shopStaff }, async (tx, asker) => ({
-      configured: createShopService !== null,
+      configured: createAiService !== null,
       used_today: await countQuestionsToday(tx, asker),
       limit,
     }))
 
     on.post('/ai/chat', routeOptions, (database, asker, question) => {
-      if (!createShopService) throw new Refusal('assistant_off')
+      if (!createAiService) throw new Refusal('assistant_off')
       return answerWithinLimit(database, asker, limit, () =>
-        answerWithService(createShopService(asker.shop), database, asker, question),
+        answerWithService(createAiService(asker.shop), database, asker, question),
       )
     })
 
     on.post('/ai/read-photo', { ...routeOptions, uploadMegabytes: 8 }, (database, asker, { kind, file }) => {
-      if (!createShopService) throw new Refusal('assistant_off')
+      if (!createAiService) throw new Refusal('assistant_off')
       return answerWithinLimit(database, asker, limit, () =>
-        readPhoto(createShopService(asker.shop), kind, file.bytes),
+        readPhoto(createAiService(asker.shop), kind, file.bytes),
       )
     })
   })

@@ -4,7 +4,7 @@ import { type AssistantAnswer, LookUpName } from '../../../contract/reports/assi
 import type { Database } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { lookUp } from './look-ups.ts'
-import { extractJson, type Service } from './service.ts'
+import { type AiService, extractJson } from './service.ts'
 
 const maxSteps = 3
 const maxCallsPerStep = 4
@@ -14,7 +14,7 @@ const maxCallsPerStep = 4
  * harm: the look-ups run with the rights of the user who asks.
  */
 export async function answerWithService(
-  askAiService: Service,
+  askAiService: AiService,
   database: Database,
   asker: Asker,
   { question, history, lang }: RequestTo<'POST /ai/chat'>,

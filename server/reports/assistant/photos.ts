@@ -1,7 +1,7 @@
 import type { PhotoReadings } from '../../../contract/documents.ts'
 import { detectPictureType } from '../../core/files.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { extractJson, type Service } from './service.ts'
+import { type AiService, extractJson } from './service.ts'
 
 const instructionsByKind = {
   imei: 'This is a photo of a phone, its screen or its box. Answer only JSON: {"imei1": "15 digits", "imei2": "15 digits"}.',
@@ -10,7 +10,7 @@ const instructionsByKind = {
 
 /** Sends the photo to the AI service, and saves it nowhere. Values in the answer are used only if they have the right format. */
 export async function readPhoto(
-  askAiService: Service,
+  askAiService: AiService,
   kind: keyof PhotoReadings,
   photo: Buffer,
 ): Promise<PhotoReadings[typeof kind]> {

@@ -12,14 +12,21 @@ const Reply = z.object({
 const Completion = z.object({ choices: z.tuple([z.object({ message: Reply })], z.unknown()) })
 
 /** Requests the next message of a conversation, in the format that most AI services accept (chat completions). */
-export type Service = (request: {
+export type AiService = (request: {
   messages: object[]
   tools?: object[]
   tool_choice?: 'none'
 }) => Promise<z.output<typeof Reply>>
 
-/** Returns the AI service that the provider has set up, or `null`. The service never gets the shop's name. */
-export function createService({ AI_URL, AI_KEY, AI_MODEL }: Environment): ((shop: string) => Service) | null {
+/**
+ * Returns a function that creates the AI service for a shop, or `null` if the provider has set up no service. The service never
+ * gets the shop's name.
+ */
+export function createAiServiceFactory({
+  AI_URL,
+  AI_KEY,
+  AI_MODEL,
+}: Environment): ((shop: string) => AiService) | null {
   if (!AI_URL) return null
   return (shop) => async (request) => {
     const reply = await postJson(AI_URL, AI_KEY, { model: AI_MODEL, ...request }, AbortSignal.timeout(40_000))

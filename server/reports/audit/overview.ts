@@ -65,7 +65,7 @@ export async function readAuditOverview(
       inflows: previousFlows.inflows,
       outflows: previousFlows.outflows,
     },
-    attention: await readAttention(tx, asker),
+    attention: await readAttentionCounts(tx, asker),
     purchases: {
       purchases_net: toRupees(
         purchases.billed_paisa - purchaseReturns.amount_paisa + purchaseReturns.cut_paisa,
@@ -143,7 +143,7 @@ async function readMoney(
   }
 }
 
-async function readAttention(tx: Transaction, asker: Asker): Promise<AuditOverview['attention']> {
+async function readAttentionCounts(tx: Transaction, asker: Asker): Promise<AuditOverview['attention']> {
   const { shop, day } = asker
   const { audit_prefs } = await readShopSettings(tx, shop)
   const alertCountColumns = Object.entries(stockAlertConditions(audit_prefs, day, canManage(asker))).map(

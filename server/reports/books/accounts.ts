@@ -72,7 +72,7 @@ export async function listLedgerAccounts(tx: Transaction, shop: string): Promise
   ]
 }
 
-export interface Balance extends Account {
+export interface AccountWithBalance extends Account {
   /** Positive: debit. Negative: credit. */
   paisa: Paisa
   /** The number of parties behind `receivable` and `payable`. */
@@ -83,12 +83,12 @@ export interface Balance extends Account {
  * Lists every account with its balance at the end of a day. The khatas are summed from the parties' stored balances, not from the
  * ledger. So if a stored balance is wrong, the balance sheet doesn't balance, and somebody notices the error.
  */
-export async function listAccountsOn(tx: Transaction, shop: string, day: Day): Promise<Balance[]> {
+export async function listAccountsOn(tx: Transaction, shop: string, day: Day): Promise<AccountWithBalance[]> {
   const balances = new Map(
     (await listAccountBalances(tx, shop, day)).map((balance) => [balance.key, balance.balance_paisa]),
   )
   const { khatas: khataSums } = await sumKhatasOn(tx, shop, { khatas: day })
-  const khataBalances: Record<string, Pick<Balance, 'paisa' | 'count'>> = {
+  const khataBalances: Record<string, Pick<AccountWithBalance, 'paisa' | 'count'>> = {
     receivable: { paisa: khataSums.receivable_paisa, count: khataSums.receivable_parties },
     payable: { paisa: 0 - khataSums.payable_paisa, count: khataSums.payable_parties },
   }

@@ -3,7 +3,7 @@ import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { BalanceSheet, LedgerAccount, TrialBalance } from '../../../contract/reports/books.ts'
 import { defineRoutes, ownerOrManager } from '../../core/http/requests.ts'
 import { allowedAsOfDay } from '../figures/periods.ts'
-import { type Balance, balanceSign, listAccountsOn } from './accounts.ts'
+import { type AccountWithBalance, balanceSign, listAccountsOn } from './accounts.ts'
 
 /** Three reports on the same balances: balance sheet, trial balance and chart of accounts. */
 export const bookBalances = defineRoutes((on) => {
@@ -18,12 +18,12 @@ export const bookBalances = defineRoutes((on) => {
   )
 })
 
-type Line = Pick<Balance, 'key' | 'customName' | 'paisa' | 'count'>
+type Line = Pick<AccountWithBalance, 'key' | 'customName' | 'paisa' | 'count'>
 
 const sumLines = (lines: Line[]): Paisa => sumOf(lines, (line) => line.paisa)
 const alwaysShownKeys = ['receivable', 'payable', 'inventory', 'capital', 'profit']
 
-function toBalanceSheet(accounts: Balance[]): BalanceSheet {
+function toBalanceSheet(accounts: AccountWithBalance[]): BalanceSheet {
   const accountsOfKind = (...kinds: AccountKind[]) =>
     accounts.filter((account) => kinds.includes(account.kind))
   const createOwnerLine = (key: string, lines: Line[]): Line => ({ key, paisa: 0 - sumLines(lines) })
@@ -56,10 +56,10 @@ function toBalanceSheet(accounts: Balance[]): BalanceSheet {
   }
 }
 
-const sortByKind = (accounts: Balance[]) =>
+const sortByKind = (accounts: AccountWithBalance[]) =>
   accountKinds.flatMap((kind) => accounts.filter((account) => account.kind === kind))
 
-function toTrialBalance(accounts: Balance[]): TrialBalance {
+function toTrialBalance(accounts: AccountWithBalance[]): TrialBalance {
   const debitAmount = ({ paisa }: Line) => Math.max(paisa, 0)
   const creditAmount = ({ paisa }: Line) => Math.max(-paisa, 0)
   return {
@@ -77,7 +77,7 @@ function toTrialBalance(accounts: Balance[]): TrialBalance {
   }
 }
 
-const toChartOfAccounts = (accounts: Balance[]): LedgerAccount[] =>
+const toChartOfAccounts = (accounts: AccountWithBalance[]): LedgerAccount[] =>
   sortByKind(accounts).map((account) => ({
     key: account.key,
     kind: account.kind,

@@ -73,7 +73,7 @@ interface BillSums {
 
 /**
  * Sums the live bills of a period. `billed_paisa` includes goods that were returned later, and `total_paisa` doesn't. `phones`
- * includes returned phones.
+ * counts all units, including returned ones.
  */
 export const sumBills = (tx: Transaction, kind: BillKind, shop: string, period: Period) =>
   tx.one<BillSums>(sql`

@@ -55,7 +55,12 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
       { count: 1, cost_value: 50_000, asking_value: 55_000 },
     ])
     const [galla] = await listMoneyAccountsOn(tx, shop.id, ends)
-    expect(galla?.paisa).toEqual({ before: 0, first: 4_850_000, second: 10_909_000, fourth: 5_009_000 })
+    expect(galla?.paisa).toEqual({
+      before: 0,
+      first: 4_850_000,
+      second: 10_909_000,
+      fourth: 5_009_000,
+    })
     expect((await readMoneyFlows(tx, shop.id, oneDay(fourth))).out).toEqual({
       reversal_of_sales_now: 5_900_000,
     })

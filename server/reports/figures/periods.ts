@@ -17,9 +17,9 @@ export { changePct, countDays, dayInPeriodSql, type Period, readInChunks, readPe
 
 export const oneDay = (day: Day): Period => ({ date_from: day, date_to: day })
 export const monthUpTo = (day: Day): Period => ({ date_from: firstOfMonth(day), date_to: day })
-export const lastDays = (days: number, day: Day): Period => ({
-  date_from: addDays(day, 1 - days),
-  date_to: day,
+export const lastDays = (dayCount: number, lastDay: Day): Period => ({
+  date_from: addDays(lastDay, 1 - dayCount),
+  date_to: lastDay,
 })
 /** The day before the period. Its closing balance is the period's opening balance. */
 export const dayBefore = (period: Period) => addDays(period.date_from, -1)

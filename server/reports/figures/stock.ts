@@ -78,14 +78,14 @@ export function stockAlertConditions(
   today: Day,
   showCost: boolean,
 ): Record<string, Sql> {
-  const [, normalDays, , deadDays] = prefs.age_bands
+  const [, normalDays, , deadStockDays] = prefs.age_bands
   const ageSql = sql`(${today}::date - ${cameInOnSql})`
   const ifCostShown = (alert: Record<string, Sql>) => (showCost ? alert : {})
   return {
     verification_flagged: sql`device.verification_status = 'flagged'`,
-    dead_stock: sql`${ageSql} > ${deadDays}`,
+    dead_stock: sql`${ageSql} > ${deadStockDays}`,
     ...ifCostShown({
-      high_value_slow: sql`(device.cost_paisa >= ${toPaisa(prefs.high_value)} and ${ageSql} > ${normalDays} and ${ageSql} <= ${deadDays})`,
+      high_value_slow: sql`(device.cost_paisa >= ${toPaisa(prefs.high_value)} and ${ageSql} > ${normalDays} and ${ageSql} <= ${deadStockDays})`,
     }),
     verification_pending: sql`device.verification_status = 'pending'`,
     ...ifCostShown({ missing_cost: sql`device.cost_paisa = 0` }),

@@ -93,7 +93,7 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
         amount: toRupees(purchaseReturns.amount_paisa),
       },
     },
-    month: await readMonth(tx, asker, monthUpTo(period.date_to)),
+    month: await readMonthFigures(tx, asker, monthUpTo(period.date_to)),
     repairs: await findRepairSums(tx, shop, period, profit.repair_income_paisa),
     people: await countPeople(tx, shop, period),
     dues: await readDues(tx, asker),
@@ -127,7 +127,7 @@ async function sumPaidAndDue(tx: Transaction, kind: BillKind, shop: string, peri
   return { paid: sumChunks('paid'), exchanged: sumChunks('exchanged'), credit: sumChunks('credit') }
 }
 
-async function readMonth(tx: Transaction, asker: Asker, month: Period) {
+async function readMonthFigures(tx: Transaction, asker: Asker, month: Period) {
   const { shop } = asker
   const profit = await readProfit(tx, shop, month, asker)
   return {

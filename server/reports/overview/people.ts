@@ -53,7 +53,7 @@ export async function readPayments(tx: Transaction, shop: string, period: Period
     return {
       total: toRupees(sumOf(partyPayments, ({ paisa }) => paisa)),
       people_count: partyPayments.length,
-      people: await readLargestParties(tx, shop, partyPayments),
+      people: await listPartiesByPayments(tx, shop, partyPayments),
     }
   }
   return { in: await sumDirection('in'), out: await sumDirection('out') }
@@ -67,7 +67,7 @@ interface PartyPayments {
   paisa: Paisa
 }
 
-async function readLargestParties(
+async function listPartiesByPayments(
   tx: Transaction,
   shop: string,
   partyPayments: PartyPayments[],

@@ -5,7 +5,7 @@ import type { BalanceView } from '../../../contract/reports/values.ts'
 import { normalizeText, splitSearch } from '../../../contract/search.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
-import { listOpenItems, type OpenItem } from './open-items.ts'
+import { listOpenAmounts, type OpenAmount } from './open-amounts.ts'
 
 /** Lists what exactly is still owed: on which phone, bill or repair, and by whom. */
 export const openBalances = defineRoutes((on) => {
@@ -25,17 +25,17 @@ async function readOpenBalances(
   { view, direction, q }: RequestTo<'GET /balances'>,
 ): Promise<OpenBalances> {
   const searchWords = q && splitSearch(q)
-  const matchingItems = (await listOpenItems(tx, shop)).filter(
-    (openItem) =>
-      (view === 'imei' || kindsByView[view].some((kind) => openItem.party.kinds.includes(kind))) &&
-      (!direction || openItem.item.direction === direction) &&
-      (!searchWords || matchesWords(openItem, searchWords)),
+  const matchingAmounts = (await listOpenAmounts(tx, shop)).filter(
+    (openAmount) =>
+      (view === 'imei' || kindsByView[view].some((kind) => openAmount.party.kinds.includes(kind))) &&
+      (!direction || openAmount.answerRow.direction === direction) &&
+      (!searchWords || matchesWords(openAmount, searchWords)),
   )
-  const groups = new Map<string, Heading & { members: OpenItem[] }>()
-  for (const openItem of matchingItems) {
-    const heading = view === 'imei' ? phoneHeading(openItem) : partyHeading(openItem)
-    groups.get(heading.key)?.members.push(openItem) ??
-      groups.set(heading.key, { ...heading, members: [openItem] })
+  const groups = new Map<string, Heading & { members: OpenAmount[] }>()
+  for (const openAmount of matchingAmounts) {
+    const heading = view === 'imei' ? phoneHeading(openAmount) : partyHeading(openAmount)
+    groups.get(heading.key)?.members.push(openAmount) ??
+      groups.set(heading.key, { ...heading, members: [openAmount] })
   }
   // Sort phones before parties, and large amounts before small ones.
   const sortedGroups = [...groups.values()]
@@ -45,7 +45,7 @@ async function readOpenBalances(
       sub,
       parties: [...new Set(members.map(({ party }) => party))].map(({ name }) => ({ name })),
       ...sumToGetAndToGive(members),
-      items: members.map(({ item }) => item),
+      items: members.map(({ answerRow }) => answerRow),
     }))
     .sort(
       (a, b) =>
@@ -53,12 +53,12 @@ async function readOpenBalances(
         b.get + b.give - (a.get + a.give) ||
         (a.key < b.key ? -1 : 1),
     )
-  return { totals: sumToGetAndToGive(matchingItems), groups: sortedGroups }
+  return { totals: sumToGetAndToGive(matchingAmounts), groups: sortedGroups }
 }
 
-function matchesWords({ party, units, item }: OpenItem, searchWords: string[]) {
-  // Skip items without a document number. Most open items have none, and preparing their text for the search takes time.
-  const documentText = item.no && normalizeText([item.no, ...units.flat()].join(' '))
+function matchesWords({ party, units, answerRow }: OpenAmount, searchWords: string[]) {
+  // Skip amounts without a document number. Most open amounts have none, and preparing their text for the search takes time.
+  const documentText = answerRow.no && normalizeText([answerRow.no, ...units.flat()].join(' '))
   return searchWords.every((word) => party.searched_text.includes(word) || documentText?.includes(word))
 }
 
@@ -66,20 +66,20 @@ const isPartyGroup = ({ key, items }: BalanceGroup) => key === items[0]?.party_i
 
 type Heading = Pick<BalanceGroup, 'key' | 'label' | 'sub'>
 
-const partyHeading = ({ party }: OpenItem): Heading => ({
+const partyHeading = ({ party }: OpenAmount): Heading => ({
   key: party.id,
   label: party.name,
   sub: party.phone_or_city,
 })
 
 /** A bill with several phones is listed once, in the group `unallocated`, not under each of its phones. */
-function phoneHeading(openItem: OpenItem): Heading {
-  if (openItem.units.length > 1) return { key: 'unallocated', label: '', sub: null }
-  const [imei, , model = null] = openItem.units[0] ?? []
-  return imei ? { key: imei, label: imei, sub: model } : partyHeading(openItem)
+function phoneHeading(openAmount: OpenAmount): Heading {
+  if (openAmount.units.length > 1) return { key: 'unallocated', label: '', sub: null }
+  const [imei, , model = null] = openAmount.units[0] ?? []
+  return imei ? { key: imei, label: imei, sub: model } : partyHeading(openAmount)
 }
 
-const sumToGetAndToGive = (items: OpenItem[]) => ({
-  get: toRupees(sumOf(items, ({ paisa }) => Math.max(0, paisa))),
-  give: toRupees(sumOf(items, ({ paisa }) => Math.max(0, -paisa))),
+const sumToGetAndToGive = (openAmounts: OpenAmount[]) => ({
+  get: toRupees(sumOf(openAmounts, ({ paisa }) => Math.max(0, paisa))),
+  give: toRupees(sumOf(openAmounts, ({ paisa }) => Math.max(0, -paisa))),
 })

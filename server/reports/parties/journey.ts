@@ -144,8 +144,8 @@ function sumUnreturnedLines(tx: Transaction, shop: string, party: string, day: D
   const wasNotReturnedSql = sql`not line.is_void and line.day <= ${day} and (
     line.return_id is null or (select day from bill_return where shop_id = line.shop_id and id = line.return_id) > ${day}
   )`
-  const fromPartyLinesSql = (bill: BillKind) => sql`
-    from ${rawSql(bill)} bill join ${rawSql(bill)}_line line on line.shop_id = bill.shop_id and line.${rawSql(bill)}_id = bill.id
+  const fromPartyLinesSql = (billKind: BillKind) => sql`
+    from ${rawSql(billKind)} bill join ${rawSql(billKind)}_line line on line.shop_id = bill.shop_id and line.${rawSql(billKind)}_id = bill.id
     where bill.shop_id = ${shop} and bill.party_id = ${party} and ${wasNotReturnedSql}`
   return tx.one<
     Record<'sold' | 'profit_paisa' | 'bought' | 'sourced_sold' | 'sourced_profit_paisa', number>

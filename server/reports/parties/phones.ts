@@ -35,12 +35,14 @@ async function readPartyUnits(
   { id }: RequestTo<'GET /parties/:id/units'>,
 ): Promise<PartyUnits> {
   const { balance_paisa } = await readKhata(tx, shop, id)
-  const unpaidShares = {
-    bought_from: await listUnpaidShares(tx, shop, id, 'bought_from'),
-    sold_to: await listUnpaidShares(tx, shop, id, 'sold_to'),
+  const unpaidAmounts = {
+    bought_from: await listUnpaidAmounts(tx, shop, id, 'bought_from'),
+    sold_to: await listUnpaidAmounts(tx, shop, id, 'sold_to'),
   }
   const sumUnpaid = (role: Role, model?: string) =>
-    sumOf(unpaidShares[role], (share) => (!model || share.model_id === model ? share.paisa : 0))
+    sumOf(unpaidAmounts[role], (unpaidAmount) =>
+      !model || unpaidAmount.model_id === model ? unpaidAmount.paisa : 0,
+    )
   const [receivable, payable] = [sumUnpaid('sold_to'), sumUnpaid('bought_from')]
   const models = await listModels(tx, shop, id)
   return {
@@ -52,7 +54,7 @@ async function readPartyUnits(
 }
 
 /** What is still owed on one phone, or on all phones of a model on one bill. */
-interface UnpaidShare {
+interface UnpaidAmount {
   bill: Pick<UnitDeal['bill'], 'type' | 'id' | 'no'>
   brand_id: string
   model_id: string
@@ -63,7 +65,7 @@ interface UnpaidShare {
 }
 
 interface UnpaidBill {
-  bill: UnpaidShare['bill']
+  bill: UnpaidAmount['bill']
   total_paisa: Paisa
   due_paisa: Paisa
   has_return: boolean
@@ -72,16 +74,16 @@ interface UnpaidBill {
 
 type UnitFilter = Omit<RequestTo<'GET /parties/:id/units/due'>, 'id' | 'role'>
 /** Returns a function that checks whether units are of the requested brand and model, and on the requested line of a bill. */
-const createUnitFilter = (filter: UnitFilter) => (units: UnitFilter) =>
-  (!filter.brand_id || units.brand_id === filter.brand_id) &&
-  (!filter.model_id || units.model_id === filter.model_id) &&
-  (!filter.line_id || units.line_id === filter.line_id)
+const createUnitFilter = (filter: UnitFilter) => (candidate: UnitFilter) =>
+  (!filter.brand_id || candidate.brand_id === filter.brand_id) &&
+  (!filter.model_id || candidate.model_id === filter.model_id) &&
+  (!filter.line_id || candidate.line_id === filter.line_id)
 
 /**
  * Lists what is still owed on phones, the oldest bill first. A dealer's bills can contain thousands of phones, so single phones
  * are read only if necessary.
  */
-async function listUnpaidShares(
+async function listUnpaidAmounts(
   tx: Transaction,
   shop: string,
   party: string,
@@ -107,12 +109,12 @@ async function listUnpaidShares(
   )
   const canSplitByModel = ({ models }: UnpaidBill) =>
     !filter.line_id && (models.every(createUnitFilter(filter)) || !models.some(createUnitFilter(filter)))
-  const sharesByModel = bills.map((bill) => (canSplitByModel(bill) ? splitByModel(bill) : undefined))
-  const detailedBillIds = bills.filter((_, index) => !sharesByModel[index]).map(({ bill }) => bill.id)
-  const phoneShares = detailedBillIds.length ? await listUnpaidPhones(tx, shop, role, detailedBillIds) : []
+  const amountsByModel = bills.map((bill) => (canSplitByModel(bill) ? splitByModel(bill) : undefined))
+  const unsplitBillIds = bills.filter((_, index) => !amountsByModel[index]).map(({ bill }) => bill.id)
+  const phoneAmounts = unsplitBillIds.length ? await listUnpaidPhones(tx, shop, role, unsplitBillIds) : []
   return bills
     .flatMap(
-      ({ bill }, index) => sharesByModel[index] ?? phoneShares.filter((phone) => phone.bill.id === bill.id),
+      ({ bill }, index) => amountsByModel[index] ?? phoneAmounts.filter((phone) => phone.bill.id === bill.id),
     )
     .filter(({ paisa }) => paisa > 0)
 }
@@ -124,16 +126,16 @@ function splitByModel({
   due_paisa,
   has_return,
   models,
-}: UnpaidBill): UnpaidShare[] | undefined {
-  const createShare = ({ brand_id, model_id }: UnpaidBill['models'][number], paisa: Paisa) => [
+}: UnpaidBill): UnpaidAmount[] | undefined {
+  const createUnpaidAmount = ({ brand_id, model_id }: UnpaidBill['models'][number], paisa: Paisa) => [
     { bill, brand_id, model_id, paisa },
   ]
   if (due_paisa === total_paisa && !has_return)
-    return models.flatMap((model) => createShare(model, model.agreed_paisa))
+    return models.flatMap((model) => createUnpaidAmount(model, model.agreed_paisa))
   const [unreturnedModel, ...otherModels] = models.filter(({ unreturned_paisa }) => unreturned_paisa > 0)
   const hasOnlyUnits = sumOf(models, ({ agreed_paisa }) => agreed_paisa) === total_paisa
   return unreturnedModel && !otherModels.length && hasOnlyUnits
-    ? createShare(unreturnedModel, due_paisa)
+    ? createUnpaidAmount(unreturnedModel, due_paisa)
     : undefined
 }
 
@@ -142,7 +144,7 @@ async function listUnpaidPhones(
   shop: string,
   role: Role,
   billIds: string[],
-): Promise<UnpaidShare[]> {
+): Promise<UnpaidAmount[]> {
   const deals = await listUnitDeals(tx, shop, billKindByRole[role], sql`bill.id = any(${billIds}::uuid[])`)
   const unpaidDeals = deals.filter((deal) => deal.remaining_paisa > 0)
   const units = await listViaJson<{ id: string; brand_id: string; model_id: string }>(
@@ -165,12 +167,14 @@ async function listUnitsDue(
   { id, role, ...filter }: RequestTo<'GET /parties/:id/units/due'>,
 ): Promise<PartyUnitDue[]> {
   if (role === 'bought_from' && !canManage(asker)) return []
-  const unpaidShares = await listUnpaidShares(tx, asker.shop, id, role, filter)
+  const unpaidAmounts = await listUnpaidAmounts(tx, asker.shop, id, role, filter)
   const partlySelectedBillIds = new Set(
-    unpaidShares.filter((share) => !createUnitFilter(filter)(share)).map(({ bill }) => bill.id),
+    unpaidAmounts
+      .filter((unpaidAmount) => !createUnitFilter(filter)(unpaidAmount))
+      .map(({ bill }) => bill.id),
   )
   const dues = new Map<string, Omit<PartyUnitDue, 'remaining'> & { paisa: Paisa }>()
-  for (const { bill, device_id, paisa } of unpaidShares.filter(createUnitFilter(filter))) {
+  for (const { bill, device_id, paisa } of unpaidAmounts.filter(createUnitFilter(filter))) {
     // If only some phones of the bill were selected, include the phone's id. Otherwise the payment would also pay for the other
     // phones.
     const unitField = partlySelectedBillIds.has(bill.id) && { device_id }
@@ -204,6 +208,7 @@ async function listUnitRows(
   // owes.
   const isDueFirstSql = canManage(asker) ? sql`is_due` : sql`(is_due and role = 'sold_to')`
   const billOrderSql = sql`${isDueFirstSql}, day, created_at, bill.id`
+  // `-position`: the lines of a bill are in ascending order, but everything else is in descending order.
   const lineOrderSql = sql`${billOrderSql}, -position, line.id`
   const billsSql = sql`(${partyBillsSql(shop, id)}) bill`
   const lastShownLineSql = (columns: Sql) =>

@@ -174,14 +174,15 @@ function unitTable(paper: Paper, units: Device[]) {
     if (paper.format !== 'pdf') return [firstLineColumn, ...secondLineColumns]
     const joinFacts = (unit: Device, factColumns: Column<Device>[]) =>
       factColumns
-        .map((factColumn) => cellText(paper, factColumn.kind, factColumn.cell(unit)))
+        .map((factColumn) => cellText(paper, factColumn.kind, factColumn.getCell(unit)))
         .filter((text) => !isEmpty(text))
         .join(' · ')
     return [
       {
         kind,
         name: firstLineColumn.name,
-        cell: (unit) => `${joinFacts(unit, [firstLineColumn])}\n${joinFacts(unit, secondLineColumns)}`.trim(),
+        getCell: (unit) =>
+          `${joinFacts(unit, [firstLineColumn])}\n${joinFacts(unit, secondLineColumns)}`.trim(),
       },
     ]
   }

@@ -27,7 +27,7 @@ export const stockTabs = defineRoutes((on) => {
       file: 'old-stock',
       title: { en: 'Old stock', ur: 'پرانا اسٹاک' },
       period: { as_of: asker.day },
-      content: await oldStockBlocks(tx, asker),
+      content: await stockAgeBlocks(tx, asker),
     }),
   )
   on.get('/reports/stock-by-type', { who: shopStaff }, readStockByType)
@@ -48,7 +48,7 @@ async function listAgeBuckets(tx: Transaction, { shop, day }: Asker) {
   })
 }
 
-interface OldUnit {
+interface AgedUnit {
   label: string
   imei1: string
   days: number
@@ -56,8 +56,8 @@ interface OldUnit {
   asking_paisa: Paisa | null
 }
 
-async function oldStockBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
-  const units = await listViaJson<OldUnit>(
+async function stockAgeBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
+  const units = await listViaJson<AgedUnit>(
     tx,
     sql`
     select ${joinedUnitLabelSql} as label, imei1, ${ageSql(asker.day)} as days, cost_paisa, asking_paisa

@@ -53,7 +53,7 @@ const sumColumns = {
  */
 export async function listTopGoods(
   tx: Transaction,
-  bill: BillKind,
+  billKind: BillKind,
   shop: string,
   period: Period,
   { maxRows = 50, modelsFirst = false } = {},
@@ -65,8 +65,8 @@ export async function listTopGoods(
       select coalesce(model_id::text, label) as key, case when model_id is null then 'item' else 'device' end as kind,
         coalesce(label, ${modelNameSql}) as name, qty, amount_paisa, profit_paisa
       from (
-        select ${modelOrLabelSql}, ${sumColumns[bill]}
-        from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${dayInPeriodSql(chunk)} and ${isUnreturnedLineSql} group by 1, 2
+        select ${modelOrLabelSql}, ${sumColumns[billKind]}
+        from ${rawSql(`${billKind}_line`)} line where shop_id = ${shop} and ${dayInPeriodSql(chunk)} and ${isUnreturnedLineSql} group by 1, 2
       ) moved`,
     ),
   )

@@ -21,14 +21,14 @@ export async function readUnitMoney(tx: Transaction, shop: string, unit: Unit): 
   const sales = await listDealsOfUnit(tx, shop, 'sale', unit.id)
   const purchase = purchases.findLast(({ round }) => round === unit.round)
   const salesInRound = sales.filter(({ round }) => round === unit.round)
-  const sale = salesInRound.find(({ returned }) => !returned)
-  const shownSale = sale ?? salesInRound.at(-1)
+  const liveSale = salesInRound.find(({ returned }) => !returned)
+  const shownSale = liveSale ?? salesInRound.at(-1)
   const saleLine =
     shownSale &&
     (await tx.one<{ price_paisa: Paisa; cost_paisa: Paisa; asking_paisa: Paisa | null }>(sql`
       select net_total_paisa - tax_paisa as price_paisa, cost_paisa, asking_paisa
       from sale_line where shop_id = ${shop} and id = ${shownSale.line_id}`))
-  const liveSaleLine = sale && saleLine
+  const liveSaleLine = liveSale && saleLine
   return {
     summary: {
       source: unit.source_type === 'branch_transfer' ? 'branch' : unit.source_type,
@@ -37,7 +37,7 @@ export async function readUnitMoney(tx: Transaction, shop: string, unit: Unit): 
       cost: toRupees(unit.cost_paisa),
       payable: rupeesOrNull(purchase?.remaining_paisa),
       sold_for: rupeesOrNull(liveSaleLine?.price_paisa),
-      receivable: rupeesOrNull(sale?.remaining_paisa),
+      receivable: rupeesOrNull(liveSale?.remaining_paisa),
       margin: rupeesOrNull(liveSaleLine && liveSaleLine.price_paisa - liveSaleLine.cost_paisa),
     },
     purchase: purchase

@@ -6,7 +6,7 @@ import { barcode } from '../../core/documents/codes.ts'
 import { type Figure, figure } from '../../core/documents/content.ts'
 import { html, ltr } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
-import { labelledValues, largeAmount, person, stamp } from '../../core/documents/page-elements.ts'
+import { labelledValues, largeAmount, renderPerson, stamp } from '../../core/documents/page-elements.ts'
 import { createPaper, type Paper } from '../../core/documents/paper.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { readDevice } from '../../stock/devices.ts'
@@ -32,7 +32,7 @@ export const unitSheet = defineRoutes((on) => {
       default_fields: defaultFields,
     }
   })
-  on.get('/devices/:id/sheet', { who: shopStaff }, printSheet)
+  on.get('/devices/:id/sheet', { who: shopStaff }, printUnitDetails)
 })
 
 const allFields = [
@@ -66,7 +66,7 @@ const defaultFields = allFields.filter((field) => !['status', 'seller', 'cost', 
 const allowedFields = (asker: Asker) =>
   allFields.filter((field) => canManage(asker) || (field !== 'seller' && field !== 'cost'))
 
-async function printSheet(
+async function printUnitDetails(
   tx: Transaction,
   asker: Asker,
   { id, fields, ...query }: RequestTo<'GET /devices/:id/sheet'>,
@@ -79,7 +79,7 @@ async function printSheet(
   const factsByField = describeFields(paper, unit)
 
   const pageParts = [
-    person(paper, { name: modelText(unit) }),
+    renderPerson(paper, { name: modelText(unit) }),
     showsField('condition') && unit.lock_type && stamp(paper, lockWords[unit.lock_type]),
     showsField('price') && unit.asking_price !== null && largeAmount(paper, toPaisa(unit.asking_price)),
     labelledValues(

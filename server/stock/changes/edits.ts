@@ -26,9 +26,14 @@ async function changeUnit(
   approver: Approver | null,
 ) {
   const unit = await readUnit(tx, asker.shop, request.id)
-  const sentFields = editableDetails.filter((name) => request[name] !== undefined)
-  const label = sentFields.length
-    ? await editDetails(tx, asker, unit, Object.fromEntries(sentFields.map((name) => [name, request[name]])))
+  const fieldsInRequest = editableDetails.filter((name) => request[name] !== undefined)
+  const label = fieldsInRequest.length
+    ? await editDetails(
+        tx,
+        asker,
+        unit,
+        Object.fromEntries(fieldsInRequest.map((name) => [name, request[name]])),
+      )
     : unit.label
   if (request.asking_price !== undefined) await changeAskingPrice(tx, asker, unit, request, approver)
   if (request.lock_type === null) await removeLock(tx, asker, unit)

@@ -45,7 +45,10 @@ export async function deleteOpeningUnit(
   })
 }
 
-/** Removes a unit that was taken apart or is missing, and books its cost as a loss. The parts don't enter the stock. */
+/**
+ * Removes a unit that was taken apart or is missing, and books its cost as a loss. Only a locked unit can be taken apart. Its parts
+ * don't enter the stock.
+ */
 async function writeOffUnit(
   tx: Transaction,
   asker: Asker,

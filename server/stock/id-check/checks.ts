@@ -22,7 +22,7 @@ import { needsIdCheck } from './seller.ts'
 export const idChecks = defineRoutes((on) => {
   on.get('/devices/:id/verification', { who: shopStaff }, async (tx, { shop }, { id, at: eventSeq }) => {
     const unit = await readUnit(tx, shop, id)
-    const homeRound = await readHomeRound(tx, unit, eventSeq)
+    const homeRound = await findHomeRoundOfUnit(tx, unit, eventSeq)
     const { check, seller } = await readCheckAndSeller(tx, homeRound)
     const isBoughtHere = homeRound.shop_id === shop
     // If another branch bought the unit, answer even without a check, because the answer also names the seller.
@@ -33,7 +33,7 @@ export const idChecks = defineRoutes((on) => {
       check_token: createStateToken(check),
       seller: seller && { name: seller.name, phone: seller.phone, cnic: seller.cnic },
       bought_in: isBoughtHere ? null : await readShopName(tx, homeRound.shop_id),
-      is_past: !isDeepStrictEqual(homeRound, await readHomeRound(tx, unit)),
+      is_past: !isDeepStrictEqual(homeRound, await findHomeRoundOfUnit(tx, unit)),
     }
   })
   on.put('/devices/:id/verification', { who: shopStaff, idempotent: true }, saveCheck)
@@ -63,8 +63,8 @@ async function saveCheck(
   { id, check_token, ...check }: RequestTo<'PUT /devices/:id/verification'>,
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
-  const homeRound = await readHomeRound(tx, unit)
-  const previousCheck = await findCheck(tx, homeRound)
+  const homeRound = await findHomeRoundOfUnit(tx, unit)
+  const previousCheck = await findCheckWithCurrentFlag(tx, homeRound)
   // If another branch saves the check, keep the seller that was saved before, because he has no khata in that branch.
   if (homeRound.shop_id !== asker.shop) check.seller_party_id = previousCheck?.seller_party_id ?? null
   else if (check.seller_party_id) await readKhata(tx, asker.shop, check.seller_party_id)
@@ -142,7 +142,7 @@ async function skipIdCheck(
 ): Promise<VerificationResult> {
   const unit = await readUnit(tx, asker.shop, id)
   refuseFlaggedUnlessOwner(asker, unit)
-  const homeRound = await readHomeRound(tx, unit)
+  const homeRound = await findHomeRoundOfUnit(tx, unit)
   const previousStatus = unit.verification_status
   // A unit that has passed already has no check to skip.
   if (previousStatus === 'pending' || previousStatus === 'flagged') {
@@ -153,7 +153,7 @@ async function skipIdCheck(
     })
   }
   await logActivity(tx, asker, { action: 'override', entity: 'verification', ref: formatUnitName(unit) })
-  const { result, missing, override_reason } = (await findCheck(tx, homeRound)) ?? {
+  const { result, missing, override_reason } = (await findCheckWithCurrentFlag(tx, homeRound)) ?? {
     result: 'clear',
     missing: [],
     override_reason: null,
@@ -175,7 +175,7 @@ async function saveStatusInAllBranches(
     data,
   }: { verification_status: VerificationStatus; party?: string | null; data: object },
 ) {
-  const homeRound = await readHomeRound(tx, checkedUnit)
+  const homeRound = await findHomeRoundOfUnit(tx, checkedUnit)
   const sameRoundRecords = await tx.list<{ shop: string; id: string; status: VerificationStatus }>(sql`
     select shop_id as shop, id, ${verification_status} as status
     from ${roundsInAllShopsSql(homeRound)} record join device using (shop_id, round) where id = device_id`)
@@ -238,7 +238,7 @@ function evaluateCheck(check: Verification): Omit<VerificationResult, 'override_
 }
 
 /** Finds the round under which a unit's ID check is saved. With an event of the unit's history, finds the round of that time. */
-export async function readHomeRound(tx: Transaction, { shop_id, id, round }: Unit, eventSeq?: number) {
+export async function findHomeRoundOfUnit(tx: Transaction, { shop_id, id, round }: Unit, eventSeq?: number) {
   const event = eventSeq
     ? await tx.read<{ round: number }>(
         sql`select round from device_event where shop_id = ${shop_id} and device_id = ${id} and seq = ${eventSeq}`,
@@ -258,7 +258,7 @@ interface Seller {
 
 /** Reads the ID check of a round, the seller, and the bill with which the unit was bought. */
 export async function readCheckAndSeller(tx: Transaction, homeRound: Round) {
-  const check = await findCheck(tx, homeRound)
+  const check = await findCheckWithCurrentFlag(tx, homeRound)
   const purchase = await tx.one<{ no: string | null; at: Date; party_id: string | null }>(sql`
     select document_no as no, coalesce(purchase.at, event.at) as at, coalesce(purchase.party_id, event.party_id) as party_id
     from device_event event left join purchase on purchase.shop_id = event.shop_id and purchase.id = document_id
@@ -270,7 +270,7 @@ export async function readCheckAndSeller(tx: Transaction, homeRound: Round) {
 }
 
 /** Reads the check of a round. If a branch has flagged or cleared the phone since, the returned check says so. */
-async function findCheck(tx: Transaction, homeRound: Round): Promise<SavedCheck | undefined> {
+async function findCheckWithCurrentFlag(tx: Transaction, homeRound: Round): Promise<SavedCheck | undefined> {
   const check = await findSavedCheck(tx, homeRound)
   const currentStatus = await tx.find<{ is_flagged: boolean }>(sql`
     select verification_status = 'flagged' as is_flagged from device

@@ -9,7 +9,7 @@ import { type BilingualText, bilingualName, createPaper } from '../../core/docum
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { listShopIds } from '../../users/businesses.ts'
 import { readUnit } from '../units.ts'
-import { readCheckAndSeller, readHomeRound } from './checks.ts'
+import { findHomeRoundOfUnit, readCheckAndSeller } from './checks.ts'
 
 /** Prints the declaration on which a seller signs that the phone is his own. The shop shows it to the police. */
 export const declarations = defineRoutes((on) => {
@@ -22,7 +22,7 @@ async function printDeclaration(
   { id, at: eventSeq, lang }: RequestTo<'GET /devices/:id/verification/declaration'>,
 ) {
   const unit = await readUnit(tx, asker.shop, id)
-  const homeRound = await readHomeRound(tx, unit, eventSeq)
+  const homeRound = await findHomeRoundOfUnit(tx, unit, eventSeq)
   // The paper names the shop that bought the phone, even if another branch prints it.
   const paper = await createPaper(tx, { ...asker, shop: homeRound.shop_id }, { lang, format: 'a4' })
   const { check, purchase, seller } = await readCheckAndSeller(tx, homeRound)

@@ -6,8 +6,8 @@ import type { Unit } from '../units.ts'
 /**
  * Returns whether a unit needs an ID check. Only a box-packed unit from a supplier needs none, because it had no owner before.
  */
-export const needsIdCheck = (kind: Purchase['kind'], condition: Unit['condition']) =>
-  !(kind === 'supplier' && condition === 'box_pack')
+export const needsIdCheck = (purchaseKind: Purchase['kind'], condition: Unit['condition']) =>
+  !(purchaseKind === 'supplier' && condition === 'box_pack')
 
 /**
  * Moves ID checks to the rounds that their units have after their purchase was edited. The records of skipped checks move with

@@ -73,7 +73,7 @@ function sortUnits(
   // Ignore a sort by a secret column, because the order alone would show which of two phones cost more.
   if (!sortColumn || (sortColumn.secret && !paper.showsSecrets)) return units
   const sortValueOf = (unit: Device) => {
-    const cell = sortColumn.cell(unit)
+    const cell = sortColumn.getCell(unit)
     return typeof cell === 'object' && cell && 'en' in cell
       ? paper.localize(cell)
       : (cell as string | number | null)
@@ -86,7 +86,7 @@ function selectColumns(paper: Paper, units: Device[], keys: ColumnKey[]): Column
   const allColumns = createUnitColumns(paper)
   return keys
     .map((key) => allColumns[key])
-    .filter(({ cell }) => paper.format !== 'pdf' || units.some((unit) => !isEmpty(cell(unit))))
+    .filter(({ getCell }) => paper.format !== 'pdf' || units.some((unit) => !isEmpty(getCell(unit))))
 }
 
 function createStockList(paper: Paper, units: Device[], { cols }: StockExportRequest) {
@@ -139,7 +139,7 @@ function createCustomerPriceList(paper: Paper, units: Device[], { sort }: StockE
     column('money', 'Price', 'قیمت', askingPriceOf),
   ]
   const lots = groupIntoLots(sort ? units : sortRowsBy(units, modelText, true), (unit) =>
-    columns.map(({ cell }) => cell(unit)),
+    columns.map(({ getCell }) => getCell(unit)),
   )
   // Each lot is one row, which shows the details of the lot's first unit.
   const lotSizes = new Map(lots.map((lot) => [lot[0]!, lot.length]))

@@ -12,7 +12,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { allocateDocumentNumber } from '../../core/document-numbers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
-import { copyDeliveriesToHome, listBoxItems, listBoxItemsOwedBySellers } from '../box-items.ts'
+import { copyBoxItemDeliveriesToHome, listBoxItems, listBoxItemsOwedBySellers } from '../box-items.ts'
 import { linkBranchRounds } from '../branch-rounds.ts'
 import { type NewUnit, receiveUnits } from '../intake.ts'
 import { applyUnitEvents, listMovedUnits, numbersOf, undoUnitMoves } from '../moves.ts'
@@ -179,11 +179,11 @@ async function receiveReturningUnits(
       data: fromShopData,
     })),
   )
-  const recordIds = [...returningUnits].map(([unit, { record }]) => ({
+  const unitIdPairs = [...returningUnits].map(([unit, { record }]) => ({
     home_unit_id: record.id,
     branch_unit_id: unit.id,
   }))
-  await copyDeliveriesToHome(tx, to.shop, from.shop, recordIds)
+  await copyBoxItemDeliveriesToHome(tx, to.shop, from.shop, unitIdPairs)
 }
 
 /** Adds units to the receiving branch, on a new record or in a new round of an old one. */

@@ -5,7 +5,7 @@ import { sql } from '../../core/database/database.ts'
 import { listLeftToPay } from '../../money/left-to-pay.ts'
 import { dueLendings } from '../../money/lending.ts'
 import { isAskedForOn, listOpenDebts, type OpenDebt } from '../../money/open-debts.ts'
-import { reminderPaisa } from '../../trade/installments/installments.ts'
+import { paisaAskedByReminder } from '../../trade/installments/installments.ts'
 import { listRunningPlans } from '../../trade/installments/plans.ts'
 import { listDebtors } from '../../trade/reminders.ts'
 import { expectOk } from '../goods.ts'
@@ -58,7 +58,7 @@ async function readClaims(shop: string, day: Day) {
       const sumLeftToPay = (openDebts: OpenDebt[]) =>
         sumOf([...new Set(openDebts.map(({ id }) => id))], (id) => leftToPayByDocument.get(id) ?? 0)
       const debtor = debtors.find(({ party_id }) => party_id === party.party_id)
-      const installments = sumOf(debtor?.plans ?? [], reminderPaisa)
+      const installments = sumOf(debtor?.plans ?? [], paisaAskedByReminder)
       claims.push({
         ...party,
         /** On all documents, also on those that are promised for later. */

@@ -112,7 +112,7 @@ export function formatPlanReminder(
 }
 
 /** The amount that a reminder asks for. */
-export const reminderPaisa = (plan: PlanWithStatus): Paisa =>
+export const paisaAskedByReminder = (plan: PlanWithStatus): Paisa =>
   plan.late_paisa + (plan.asked_upcoming?.paisa ?? 0)
 
 async function cancelPlan(

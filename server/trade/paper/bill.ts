@@ -105,6 +105,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
   const leftToPay = await readLeftToPay(tx, shop, id)
   const free_money_paisa = bill.due_paisa - leftToPay
   const khataPayments = await listKhataPayments(tx, shop, [id])
+  // The receipt lists money from the khata separately, as `from_khata`. Don't count this money as paid later, too.
   bill.paid_later_paisa -= sumOf(khataPayments, ({ paisa }) => paisa)
   if (free_money_paisa && bill.status !== 'returned') bill.status = leftToPay ? 'partially_paid' : 'paid'
   const lines = await listLines(tx, shop, id)

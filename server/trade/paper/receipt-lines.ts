@@ -27,6 +27,7 @@ export function renderLines(paper: Paper, { lines }: IssuedBill): Html {
     ]
     const goods = html`<b class="${line.is_returned && 'gone'}"><bdi>${line.label}</bdi></b>${remarks.map((remark) => remark && html`<small>${remark}</small>`)}`
     const amountCells = html`<td class="end">${qty}</td><td class="end">${formatPrice(line.unit_price_paisa)}</td><td class="end"><b>${formatPrice(qty * line.unit_price_paisa)}</b></td>`
+    // The class `above` keeps a row on the same page as the next one, and draws no line between the two.
     const rowClass = serialNumbers.length > 0 && 'above'
     return html`${
       isThermalRoll

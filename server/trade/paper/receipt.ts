@@ -10,7 +10,7 @@ import {
   heading,
   labelledValues,
   paragraph,
-  person,
+  renderPerson,
   signatures,
   stamp,
   summarySentence,
@@ -53,7 +53,7 @@ function renderBill(paper: Paper, bill: IssuedBill, plan: PlanWithStatus | null)
   const paymentMethod = bill.at_counter_paisa ? paymentMethodWords[bill.payment?.method ?? 'cash'] : null
   const sections = [
     isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
-    person(
+    renderPerson(
       paper,
       customer
         ? { name: bilingualName(customer.name, customer.name_ur), details: [customer.phone] }

@@ -8,7 +8,7 @@ import { calculatePurchaseTotals } from '../../../contract/trade/purchase-totals
 import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
 import { packSizesSql } from '../../accessories/item-sql.ts'
-import { moveItems, movesByLine } from '../../accessories/moves.ts'
+import { assignMovesToLines, moveItems } from '../../accessories/moves.ts'
 import { readKhata } from '../../books/khata.ts'
 import { debit, postEntry } from '../../books/ledger.ts'
 import { authorColumns } from '../../core/activity.ts'
@@ -30,11 +30,11 @@ import {
 } from '../bills.ts'
 import {
   type CarriedReturns,
-  carriedGoodsLines,
-  carryReturnedLines,
+  carriedGoodsEntryLines,
+  moveDebtToNewBill,
+  moveReturnsToNewBill,
   refuseOtherPartyOrDay,
   returnedToKhataPaisa,
-  transferDebt,
 } from '../carried-returns.ts'
 import { goodsEntryLines, purchaseEntryLines } from '../entries.ts'
 import { planAccountPayments } from './money.ts'
@@ -203,7 +203,7 @@ async function addGoodsToStock(
       pack_qty: line.qty,
     })),
   )
-  const moveByLine = movesByLine(itemLines, itemMoves)
+  const moveByLine = assignMovesToLines(itemLines, itemMoves)
   const typedGoodsCost = sumOf(otherLines, (line) => (line.accessory_id ? 0 : line.landed))
   return {
     lines: [
@@ -220,7 +220,7 @@ async function addGoodsToStock(
     goods: [
       ...goodsEntryLines('in', units, itemMoves),
       debit('purchases', typedGoodsCost),
-      ...carriedGoodsLines('in', replacedPurchase?.carriedReturns),
+      ...carriedGoodsEntryLines('in', replacedPurchase?.carriedReturns),
     ],
   }
 }
@@ -273,7 +273,7 @@ async function savePurchase(
   })
   await insertBill(tx, asker.shop, 'purchase', row, rows)
   if (replacedPurchase?.carriedReturns)
-    await carryReturnedLines(tx, asker.shop, 'purchase', replacedPurchase.id, id)
+    await moveReturnsToNewBill(tx, asker.shop, 'purchase', replacedPurchase.id, id)
   const debt: NewDebt = {
     type: 'purchase',
     document: { id, no },
@@ -282,7 +282,9 @@ async function savePurchase(
     amount_paisa: totals.total - paid - tradeIn - returnedToKhataPaisa(replacedPurchase?.carriedReturns),
     due_date: request.due_date ?? null,
   }
-  await (replacedPurchase ? transferDebt(tx, asker, replacedPurchase, debt) : createDebt(tx, asker, debt))
+  await (replacedPurchase
+    ? moveDebtToNewBill(tx, asker, replacedPurchase, debt)
+    : createDebt(tx, asker, debt))
   await runPurchaseFollowUps(tx, asker, bill)
   return bill
 }

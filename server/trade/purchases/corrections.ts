@@ -14,7 +14,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
-import { findDebt, laterPayments, moveDebt, replaceDebt } from '../../money/debts.ts'
+import { findDebt, laterPayments, moveDebtToParty, replaceDebt } from '../../money/debts.ts'
 import { correctIdCheckSeller } from '../../stock/id-check/seller.ts'
 import { applyUnitEvents, type UnitEvent } from '../../stock/moves.ts'
 import { describeUnitState, formatUnitName, listUnits, readUnit, type Unit } from '../../stock/units.ts'
@@ -148,7 +148,7 @@ async function correctSeller(
 
   const unpaid = Math.abs(bill.total_paisa - bill.paid_paisa)
   await tx.run(sql`update purchase set party_id = ${newSeller.id} where shop_id = ${shop} and id = ${id}`)
-  await moveDebt(tx, asker, id, newSeller.id)
+  await moveDebtToParty(tx, asker, id, newSeller.id)
   await correctItemSeller(tx, shop, id, newSeller.id)
   const units = await listBoughtUnits(tx, shop, id)
   await bookCorrection(

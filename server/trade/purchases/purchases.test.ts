@@ -271,7 +271,7 @@ test('after any history of odd prices, deletes and changes of method the books h
   const units = new Set<string>()
   const bills: string[] = []
   const lines = () =>
-    [1, 2].map(() => itemLine(luck.pick(items), luck.round(1, 7), luck.round(1000, 90_000) / 100))
+    [1, 2].map(() => itemLine(luck.pick(items), luck.wholeNumber(1, 7), luck.wholeNumber(1000, 90_000) / 100))
   const make = async (path: string, body: object) => {
     const answer = await owner.post(path, body)
     expect([undefined, 'duplicate_imei', 'not_sellable'], JSON.stringify(answer.body)).toContain(answer.code)

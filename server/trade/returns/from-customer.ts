@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { DeleteBlocker } from '../../../contract/corrections.ts'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
-import { moveItems, movesByLine } from '../../accessories/moves.ts'
+import { assignMovesToLines, moveItems } from '../../accessories/moves.ts'
 import { readKhata } from '../../books/khata.ts'
 import { postEntry } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -188,7 +188,7 @@ async function returnGoodsToStock(
     { ...documentAndParty, reason: 'return', replaces: replacedReturnId },
     itemLines.map((line) => ({ undo: line.movement_id! })),
   )
-  const moveByLine = movesByLine(itemLines, itemMoves)
+  const moveByLine = assignMovesToLines(itemLines, itemMoves)
   return {
     returnedLines: lines.map((line) => ({
       line,
@@ -212,7 +212,7 @@ async function checkRefund(
   tx: Transaction,
   shop: string,
   bill: LiveBill,
-  value: Paisa,
+  goodsValue: Paisa,
   request: SaleReturnRequest,
   replacedReturn: ReplacedReturn | undefined,
 ) {
@@ -223,15 +223,17 @@ async function checkRefund(
     ))::bigint as refundable
     from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${bill.id}`)
   const { settlement, refund_amount, kept_amount } = request
-  const dueBefore = replacedReturn?.bill_id === bill.id ? replacedReturn.due_without_paisa : due
-  const paidPartOfValue = refund_amount == null && kept_amount == null ? Math.max(0, value - dueBefore) : 0
+  const dueBeforeReturn = replacedReturn?.bill_id === bill.id ? replacedReturn.due_without_paisa : due
+  const paidPartOfValue =
+    refund_amount == null && kept_amount == null ? Math.max(0, goodsValue - dueBeforeReturn) : 0
   const refund = toPaisa(refund_amount ?? 0) + (settlement === 'refund' ? paidPartOfValue : 0)
   const cutAmount = toPaisa(kept_amount ?? 0) + (settlement === 'income' ? paidPartOfValue : 0)
-  if (refund + cutAmount > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
+  if (refund + cutAmount > goodsValue)
+    throw new Refusal('return_above_value', { value: formatRupees(goodsValue) })
   if (refund > Math.max(0, refundable))
     throw new Refusal('refund_above_paid', { most: formatRupees(Math.max(0, refundable)) })
-  if (!bill.party_id && refund + cutAmount < value)
-    throw new Refusal('walk_in_has_no_khata', { value: formatRupees(value) })
+  if (!bill.party_id && refund + cutAmount < goodsValue)
+    throw new Refusal('walk_in_has_no_khata', { value: formatRupees(goodsValue) })
   return { refund, kept: cutAmount }
 }
 

@@ -13,21 +13,21 @@ import type { LiveReturn } from './rows.ts'
 import { canSeePrices } from './to-seller.ts'
 
 /** A return that is being made, voided or replaced. The user sees a preview of its effects and then confirms it. */
-export interface ReturnChange<Made extends { id: string } = { id: string }> {
+export interface ReturnChange<Result extends { id: string } = { id: string }> {
   kind: BillKind
   bill_id: string
   /** The return that is voided or replaced. */
   oldReturn?: LiveReturn
   /** The request for the new return. Absent if the old return is only voided, and not replaced. */
   newRequest?: object
-  apply: () => Promise<Made>
+  apply: () => Promise<Result>
 }
 
 /** Makes the change, unless something has changed since the user saw its preview. */
-export async function checkAndApplyChange<Made extends { id: string }>(
+export async function checkAndApplyChange<Result extends { id: string }>(
   tx: Transaction,
   { shop }: Asker,
-  change: ReturnChange<Made>,
+  change: ReturnChange<Result>,
   token: string | null | undefined,
 ) {
   if (token) checkStateToken(token, await createPreviewToken(tx, shop, change))

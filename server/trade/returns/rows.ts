@@ -169,7 +169,7 @@ export async function saveReturn(
     amount_paisa,
     security: replacedReturn && {
       ...describeReturn(replacedReturn),
-      ...describeEdit(describeMoney(replacedReturn), describeMoney(row)),
+      ...describeEdit(pickComparedAmounts(replacedReturn), pickComparedAmounts(row)),
       reason: replacedReturn.edit_reason,
       // Negative: the customer gets more than before.
       amount_paisa:
@@ -206,7 +206,7 @@ export interface LiveReturn {
  */
 export type ReplacedReturn = LiveReturn & { reversalResult: ReversalResult; edit_reason: string }
 
-const describeMoney = ({
+const pickComparedAmounts = ({
   refund_paisa,
   to_khata_paisa,
 }: Pick<LiveReturn, 'refund_paisa' | 'to_khata_paisa'>) => ({

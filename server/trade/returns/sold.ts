@@ -32,6 +32,7 @@ export async function listSoldGoods(
     sql`
     -- A party's town is only searched together with another word: "Lahore" finds nobody, "Ali Lahore" finds Ali from Lahore.
     with buyer as materialized (select id from party where shop_id = ${shop} and ${hasSeveralWords(normalizedSearch) ? partyMatchesSql(normalizedSearch) : partyNameMatchesSql(normalizedSearch)}),
+    -- The table "phone" contains the sold units that match the search, each with its latest sale.
     phone (rank, sale_id, device_id, title, imei, paisa, day) as materialized (
       select unit.rank, line.sale_id, unit.id, line.label, device.imei1, line.net_total_paisa, line.day
       from (${unitsSql}) unit (rank, id, at)
@@ -73,6 +74,7 @@ function matchesSoldUnitSql(shop: string, q: string): Sql {
  */
 const maxBillsRead = 10 * maxSoldResults
 
+/** SQL that adds bills to the found units: first the bill with the searched number (`rank` 0), then bills of matching buyers. */
 async function matchingBillsSql(tx: Transaction, shop: string, q: string): Promise<Sql> {
   const saleByNumber = await findSaleByNumber(tx, shop, q)
   const selectBillsSql = (rank: number, filter: Sql) => sql`

@@ -4,7 +4,7 @@ import { type Paisa, sumOf, toPaisa, toRupees } from '../../../contract/money.ts
 import { isOnShelf, shelfStatuses } from '../../../contract/stock/values.ts'
 import { dealerKinds } from '../../../contract/trade/values.ts'
 import { heldPiecesSql } from '../../accessories/item-sql.ts'
-import { listItemBlockers, moveItems, movesByLine } from '../../accessories/moves.ts'
+import { assignMovesToLines, listItemBlockers, moveItems } from '../../accessories/moves.ts'
 import { postEntry } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { allocateDocumentNumber } from '../../core/document-numbers.ts'
@@ -134,7 +134,7 @@ async function removeGoodsFromStock(
     { ...documentAndParty, reason: 'return' },
     itemLines.map((line) => ({ undo: line.movement_id! })),
   )
-  const moveByLine = movesByLine(itemLines, itemMoves)
+  const moveByLine = assignMovesToLines(itemLines, itemMoves)
   const unitByLine = new Map(unitLines.map((line, index) => [line, units[index]!]))
   return {
     returnedLines: lines.map((line) => {
@@ -164,7 +164,7 @@ async function checkRefundAndCut(
   tx: Transaction,
   asker: Asker,
   bill: LiveBill,
-  value: Paisa,
+  goodsValue: Paisa,
   request: PurchaseReturnRequest,
 ) {
   const [refund, cut] = [toPaisa(request.refund_amount), toPaisa(request.cut_amount)]
@@ -178,8 +178,8 @@ async function checkRefundAndCut(
   const canSellerOweRest = canManage(asker) || isDealer
   // The return would change the seller's khata by the price of the goods, and so reveal the price to the salesman.
   if (!canSellerOweRest && !seesPrices) throw new Refusal('unpaid_return_needs_manager')
-  if (refund + cut > value) throw new Refusal('return_above_value', { value: formatRupees(value) })
-  const maxRefund = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
+  if (refund + cut > goodsValue) throw new Refusal('return_above_value', { value: formatRupees(goodsValue) })
+  const maxRefund = Math.max(0, goodsValue - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
   if (refund > maxRefund) throw new Refusal('refund_above_paid', { most: formatRupees(maxRefund) })
   if (refund < maxRefund && !canSellerOweRest) throw new Refusal('unpaid_return_needs_manager')
   return { refund, cut, missing: cut + (isDealer ? 0 : maxRefund - refund) }

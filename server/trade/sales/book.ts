@@ -11,7 +11,7 @@ import { applyUnitEvents } from '../../stock/moves.ts'
 import { recordSkippedIdChecks } from '../../stock/skipped-checks.ts'
 import type { BookedBill } from '../after-bills.ts'
 import { chooseCashAccount } from '../bills.ts'
-import { carriedGoodsLines } from '../carried-returns.ts'
+import { carriedGoodsEntryLines } from '../carried-returns.ts'
 import { goodsEntryLines, saleEntryLines } from '../entries.ts'
 import { type CheckedSale, checkSale, type NewSale, type SaleOptions } from './check.ts'
 import { isIdCheckSkipped, saveSale, splitBoxItems } from './save.ts'
@@ -34,7 +34,7 @@ export async function bookSale(
   const documentAndParty = { document: { type: 'invoice', ...idAndNumber }, day, party } as const
 
   const soldGoods = await removeGoodsFromStock(tx, asker, sale, documentAndParty)
-  const goodsLines = [...soldGoods, ...carriedGoodsLines('out', options.replacedBill?.carriedReturns)]
+  const goodsLines = [...soldGoods, ...carriedGoodsEntryLines('out', options.replacedBill?.carriedReturns)]
   const cashAccountId = await chooseCashAccount(tx, asker, paid, request, options)
   const reversalResult = options.replacedBill?.reversalResult
   await postEntry(

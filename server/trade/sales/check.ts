@@ -15,7 +15,7 @@ import {
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import { dueDates, dueDayOfMonth, equalInstallment, isValidPlan } from '../../../contract/trade/schedule.ts'
 import { itemLabelSql } from '../../accessories/item-sql.ts'
-import { movesByLine } from '../../accessories/moves.ts'
+import { assignMovesToLines } from '../../accessories/moves.ts'
 import { planMoves } from '../../accessories/plan-moves.ts'
 import { readKhata } from '../../books/khata.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -102,7 +102,7 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
     { reason: 'sale', party, replaces: options.replacedBill?.id },
     itemMoves,
   )
-  const moveByLine = movesByLine(itemLines, movePlan.plannedMoves)
+  const moveByLine = assignMovesToLines(itemLines, movePlan.plannedMoves)
   const costedLines = otherLines.map((line) => {
     const move = moveByLine.get(line)
     return { ...line, movement_id: move?.id ?? null, cost_paisa: 0 - (move?.value_paisa ?? 0) }
@@ -175,7 +175,8 @@ async function readUnitLines(
   return request.devices.map((line, index) => {
     const unit = units[index]!
     refuseUnsellableUnit(asker, unit, request, loanedUnitId)
-    // After a late write, the customer has already left with the goods.
+    // Refuse the sale if the asking price has changed since the screen showed it. A late write isn't refused, because the customer
+    // has already left with the goods.
     if (
       line.seen_asking_price != null &&
       !asker.madeAt &&
@@ -327,13 +328,13 @@ async function checkPrices(
     repricedUnitIndex >= 0
       ? await approvePrice(tx, asker, 'asking_change', pricedLines[repricedUnitIndex]!, approver)
       : null
-  const priceApprover = lineBelowMinimum
+  const lowPriceApprover = lineBelowMinimum
     ? await approvePrice(tx, asker, 'below_asking', lineBelowMinimum, approver)
     : null
   // Check the cost last, so that only a user who may sell at this price learns that it is below cost.
   const lineBelowCost = pricedLines.find((line) => line.paisa < line.cost_paisa)
   if (lineBelowCost) throw priceRefusal(lineBelowCost)
-  return { askingPriceApprover, billApprover: priceApprover ?? askingPriceApprover }
+  return { askingPriceApprover, billApprover: lowPriceApprover ?? askingPriceApprover }
 }
 
 /** Returns what is paid with the bill, what stays unpaid, and other money received at the same time. */

@@ -7,7 +7,7 @@ import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
-import { createDebt, moveDebt } from '../../money/debts.ts'
+import { createDebt, moveDebtToParty } from '../../money/debts.ts'
 import { applyUnitEvents, listMovedUnits } from '../../stock/moves.ts'
 import { correctPartyMessage } from '../bill-messages.ts'
 import { readLiveBill } from '../bills.ts'
@@ -53,7 +53,7 @@ async function changeCustomer(
     },
     [...(previousCustomer ? khataLines(previousCustomer.id, -1) : []), ...khataLines(newCustomer.id, 1)],
   )
-  if (previousCustomer) await moveDebt(tx, asker, id, newCustomer.id)
+  if (previousCustomer) await moveDebtToParty(tx, asker, id, newCustomer.id)
   else await createDebt(tx, asker, { type: 'invoice', document, party: newCustomer.id, day, amount_paisa: 0 })
 
   await correctItemBuyer(tx, shop, id, newCustomer.id)

@@ -12,7 +12,7 @@ import type { BoxItemHandover } from '../../stock/box-items.ts'
 import { type BookedBill, runSaleFollowUps } from '../after-bills.ts'
 import { idOfPaymentSavedWithSaleSql } from '../bill-sql.ts'
 import { type BillOptions, insertBill } from '../bills.ts'
-import { carryReturnedLines, returnedToKhataPaisa, transferDebt } from '../carried-returns.ts'
+import { moveDebtToNewBill, moveReturnsToNewBill, returnedToKhataPaisa } from '../carried-returns.ts'
 import { type CheckedSale, excessFromAbroad, type UnitLine } from './check.ts'
 import { listPriceEvents } from './price-events.ts'
 
@@ -37,7 +37,7 @@ export async function saveSale(
         due_date: request.due_date ?? null,
       }
     : null
-  if (replacedBill) await transferDebt(tx, asker, replacedBill, debt)
+  if (replacedBill) await moveDebtToNewBill(tx, asker, replacedBill, debt)
   // The change that a customer leaves is meant for old udhaar. Save this payment before the new bill's debt exists, so that it
   // doesn't pay this bill.
   const change_payment_id = await bookPaymentAboveBill(tx, asker, party, sale.kept, {
@@ -79,7 +79,7 @@ export async function saveSale(
     ...authorColumns(asker, options.replacedBill),
   }
   await insertBill(tx, shop, 'sale', row, lines)
-  if (replacedBill?.carriedReturns) await carryReturnedLines(tx, shop, 'sale', replacedBill.id, id)
+  if (replacedBill?.carriedReturns) await moveReturnsToNewBill(tx, shop, 'sale', replacedBill.id, id)
   if (plan)
     await tx.run(sql`
       insert into installment_plan

@@ -35,10 +35,10 @@ export async function queueAfterVoidedReturn(tx: Transaction, shop: string, sale
 export const listLinesToSubmit = ({ status, lines }: IssuedBill) =>
   status === 'void' ? [] : lines.filter((line) => !line.is_returned)
 
-type FbrSetup = Pick<FbrSettings, 'enabled' | 'env' | 'kinds'> & { sealed_token: string | null }
+type StoredFbrSettings = Pick<FbrSettings, 'enabled' | 'env' | 'kinds'> & { sealed_token: string | null }
 
 const standardRate = { sale_type: 'Goods at standard rate (default)', hs_code: '' }
-const defaultSetup: FbrSetup = {
+const defaultSetup: StoredFbrSettings = {
   enabled: false,
   env: 'sandbox',
   sealed_token: null,
@@ -49,8 +49,8 @@ const defaultSetup: FbrSetup = {
   },
 }
 
-export const readFbrSetup = async (tx: Transaction, shop: string) =>
-  (await tx.find<FbrSetup>(
+export const readStoredFbrSettings = async (tx: Transaction, shop: string) =>
+  (await tx.find<StoredFbrSettings>(
     sql`select enabled, env, kinds, sealed_token from fbr_setting where shop_id = ${shop}`,
   )) ?? defaultSetup
 
@@ -68,9 +68,9 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
   const isOfSaleSql = sql`shop_id = ${shop} and sale_id = ${saleId}`
   const { submission, setup, settings, bill, isShopDeleted } = await database.snapshot(async (tx) => ({
     submission: await tx.one<
-      Pick<FbrSubmission, 'status'> & Pick<FbrSetup, 'env'> & { left_at: Date | null }
+      Pick<FbrSubmission, 'status'> & Pick<StoredFbrSettings, 'env'> & { left_at: Date | null }
     >(sql`select status, env, left_at from fbr_submission where ${isOfSaleSql}`),
-    setup: await readFbrSetup(tx, shop),
+    setup: await readStoredFbrSettings(tx, shop),
     settings: await readShopSettings(tx, shop),
     bill: await readIssuedBill(tx, shop, saleId),
     isShopDeleted: await tx.find(sql`

@@ -17,7 +17,7 @@ import { readShopSettings } from '../../core/shop-settings.ts'
 import { decryptShopToken, encryptShopToken } from '../../core/vault.ts'
 import { isUnreturnedLineSql } from '../bill-sql.ts'
 import { readIssuedBill } from '../paper/bill.ts'
-import { fbrJobName, fbrWorker, listLinesToSubmit, readFbrSetup } from './sending.ts'
+import { fbrJobName, fbrWorker, listLinesToSubmit, readStoredFbrSettings } from './sending.ts'
 import { submitInvoice, toFbrInvoice } from './wire.ts'
 
 /** The routes for digital invoicing: the shop's settings, a test, and the bills that are sent to the tax authority. */
@@ -26,7 +26,7 @@ export function taxAuthority(environment: Environment) {
     decryptShopToken(
       environment.DATA_DIR,
       shop,
-      (await database.snapshot((tx) => readFbrSetup(tx, shop))).sealed_token,
+      (await database.snapshot((tx) => readStoredFbrSettings(tx, shop))).sealed_token,
     )
 
   /** Encrypts the token for storage: the new one, or else the old one if it can be decrypted. */
@@ -60,14 +60,14 @@ export function taxAuthority(environment: Environment) {
       },
     )
     on.post('/fbr/send-pending', { who: owner, idempotent: true, unlogged: true }, async (tx, { shop }) => {
-      if (!(await readFbrSetup(tx, shop)).enabled) throw new Refusal('fbr_off')
+      if (!(await readStoredFbrSettings(tx, shop)).enabled) throw new Refusal('fbr_off')
       await queuePendingBills(tx, shop)
     })
   })
 }
 
 async function readFbrSettings(tx: Transaction, shop: string, token_set: boolean): Promise<FbrSettings> {
-  const { enabled, env, kinds } = await readFbrSetup(tx, shop)
+  const { enabled, env, kinds } = await readStoredFbrSettings(tx, shop)
   return { enabled, env, kinds, token_set, ntn: findTaxpayerNumber(await readShopSettings(tx, shop)) ?? '' }
 }
 
@@ -106,12 +106,12 @@ async function sendTestBill(
   token: string | null,
 ): Promise<FbrTestResult> {
   if (!token) throw new Refusal('fbr_needs_token')
-  const { settings, setup } = await database.snapshot(async (tx) => ({
+  const { settings, setup: fbrSettings } = await database.snapshot(async (tx) => ({
     settings: await readShopSettings(tx, shop),
-    setup: await readFbrSetup(tx, shop),
+    setup: await readStoredFbrSettings(tx, shop),
   }))
   const bill = { day, customer: null, lines: [{ ...testLine, unit: { category: 'phone' as const } }] }
-  const invoice = toFbrInvoice(bill, settings, { ...setup, env: 'sandbox' })
+  const invoice = toFbrInvoice(bill, settings, { ...fbrSettings, env: 'sandbox' })
   const outcome = await submitInvoice(
     `${FBR_URL}/validateinvoicedata_sb`,
     token,
@@ -167,7 +167,7 @@ async function requeueBill(tx: Transaction, asker: Asker, id: string) {
   const { shop } = asker
   const submission = await readSubmission(tx, shop, id)
   if (submission.status === 'sent') return submission
-  const { enabled, env } = await readFbrSetup(tx, shop)
+  const { enabled, env } = await readStoredFbrSettings(tx, shop)
   if (!enabled) throw new Refusal('fbr_off')
   if (!listLinesToSubmit(await readIssuedBill(tx, shop, submission.invoice_id)).length)
     throw new Refusal('fbr_deleted_bill')

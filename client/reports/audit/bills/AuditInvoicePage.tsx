@@ -84,7 +84,7 @@ export function AuditInvoicePage() {
             help="audit.bills"
             value={formatReportNumber(data.totals.documents)}
           />
-          <KindTiles {...data} />
+          <DocumentKindTiles {...data} />
           <Columns>
             <Statuses {...data} />
             <Employees {...data} />
@@ -104,7 +104,7 @@ const VoidedCount = ({ count }: { count: number }) => (
   </span>
 )
 
-function KindTiles({ by_kind }: AuditInvoices) {
+function DocumentKindTiles({ by_kind }: AuditInvoices) {
   const mayManage = useIsOwnerOrManager()
   const addDaysToPath = useAddAuditDaysToPath()
   return (

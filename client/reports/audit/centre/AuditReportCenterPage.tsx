@@ -115,7 +115,7 @@ function IndividualReports() {
   const { period } = useAuditPeriodState()
   const { data } = useAuditDaysQuery()
   const customPeriod = period.preset === 'custom' ? period : undefined
-  const days = data ? { from: data.date_from, to: data.date_to } : customPeriod
+  const dateRange = data ? { from: data.date_from, to: data.date_to } : customPeriod
   if (!visibleExports.length) return null
   return (
     <Section title="audit.rep.individual" help="audit.reports.individual">
@@ -130,7 +130,7 @@ function IndividualReports() {
               sub={'isForPeriod' in report && pick('audit.rep.forPeriod')}
               actions={
                 <span className="pe-2">
-                  <ExportButtons compact {...exportButtonProps(report, days)} />
+                  <ExportButtons compact {...exportButtonProps(report, dateRange)} />
                 </span>
               }
             />

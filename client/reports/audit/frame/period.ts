@@ -20,11 +20,11 @@ export interface AuditPeriod {
 export function useAuditPeriodState() {
   const [params, changeParams] = useAuditSearchParams()
   const [from, to] = [params.get('from'), params.get('to')]
-  const month = rangeOfPreset('month')
+  const currentMonth = rangeOfPreset('month')
   const period: AuditPeriod = {
     preset: findChoice(auditPresets, params.get('preset')) ?? (from || to ? 'custom' : 'this_month'),
-    from: from || month.from,
-    to: to || month.to,
+    from: from || currentMonth.from,
+    to: to || currentMonth.to,
     asOf: params.get('as_of') || null,
   }
   const query = new URLSearchParams({
@@ -51,8 +51,8 @@ export function useAuditDaysQuery() {
 export function useAddAuditDaysToPath() {
   const { period } = useAuditPeriodState()
   const { data } = useAuditDaysQuery()
-  const days = period.preset === 'custom' ? period : data && { from: data.date_from, to: data.date_to }
-  return (path: string) => (days ? withPeriod(path, days) : path)
+  const dateRange = period.preset === 'custom' ? period : data && { from: data.date_from, to: data.date_to }
+  return (path: string) => (dateRange ? withPeriod(path, dateRange) : path)
 }
 
 /**

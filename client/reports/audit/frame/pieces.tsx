@@ -126,7 +126,7 @@ export function AuditFigureTile({
           )
         }
       />
-      <ShrinkToFitNumber unit={unit} className={`text-2xl ${valueClass}`}>
+      <ShrinkToFitNumber suffix={unit} className={`text-2xl ${valueClass}`}>
         {value}
       </ShrinkToFitNumber>
       {children && <div className={`text-muted ${cls('sm')}`}>{children}</div>}

@@ -80,7 +80,7 @@ export function AuditOverviewPage() {
           <PeriodFigures audit={audit} />
           <Balances audit={audit} />
           <Columns>
-            <MoneyByKind amounts={audit.money.by_kind} />
+            <MoneyByAccountKind amounts={audit.money.by_kind} />
             {reconciliation && <BooksChecksCard {...reconciliation} />}
           </Columns>
           <FirstRecordNote firstDay={audit.coverage.first_day} />
@@ -94,7 +94,7 @@ export function AuditOverviewPage() {
 
 function MainFigures({ audit: { sales, profit, previous } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
-  const showsPhones = useShouldShowPhoneCount()
+  const shouldShowPhoneCount = useShouldShowPhoneCount()
   const addDaysToPath = useAddAuditDaysToPath()
   return (
     <div className="grid auto-cols-fr gap-2.5 wide:grid-flow-col">
@@ -108,7 +108,7 @@ function MainFigures({ audit: { sales, profit, previous } }: { audit: AuditOverv
       >
         <DotSeparated>
           <NumberWithNoun value={sales.invoices} label="audit.bills" />
-          {showsPhones(sales.phones_sold) && (
+          {shouldShowPhoneCount(sales.phones_sold) && (
             <NumberWithNoun value={sales.phones_sold} label="audit.phones" />
           )}
           {sales.discounts !== 0 && <LabelledNumber label="counter.discounts" value={sales.discounts} />}
@@ -149,7 +149,7 @@ const AuditTile = ({
 function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { audit: AuditOverview }) {
   const { pick } = useUiLanguage()
   const addDaysToPath = useAddAuditDaysToPath()
-  const showsPhones = useShouldShowPhoneCount()
+  const shouldShowPhoneCount = useShouldShowPhoneCount()
   const renderPrevious = (amount: number) => (
     <>
       {pick('audit.vsPrevious')}: <Num>{amount}</Num>
@@ -168,7 +168,7 @@ function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { au
         >
           <DotSeparated>
             <NumberWithNoun value={purchases.purchases} label="audit.bills" />
-            {showsPhones(purchases.phones_bought) && (
+            {shouldShowPhoneCount(purchases.phones_bought) && (
               <NumberWithNoun value={purchases.phones_bought} label="audit.phones" />
             )}
           </DotSeparated>
@@ -217,7 +217,7 @@ function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { au
   )
 }
 
-function MoneyByKind({ amounts }: { amounts: AuditOverview['money']['by_kind'] }) {
+function MoneyByAccountKind({ amounts }: { amounts: AuditOverview['money']['by_kind'] }) {
   const { pick } = useUiLanguage()
   const slices = Object.entries(amounts).map(([key, amount]) => ({
     key,

@@ -18,7 +18,7 @@ import {
 export function Balances({ audit: { money, stock, debt } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
   const { asOf } = useAuditPeriodState().period
-  const showsPhones = useShouldShowPhoneCount()
+  const shouldShowPhoneCount = useShouldShowPhoneCount()
   const balanceField = asOf ? 'as_of' : 'closing'
   const { opening, closing, as_of, current } = stock
   return (
@@ -40,7 +40,7 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
             />
           ))}
         </AuditBalanceCard>
-        {showsPhones(opening.count, closing.count, as_of.count, current.count) && (
+        {shouldShowPhoneCount(opening.count, closing.count, as_of.count, current.count) && (
           <AuditBalanceCard
             label="audit.stock"
             help="audit.overview.stock"

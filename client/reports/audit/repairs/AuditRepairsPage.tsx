@@ -83,11 +83,11 @@ function RepairFigures({ counts, money }: AuditRepairs) {
         <LabelledNumber value={counts.given} label="audit.repairs.given" />
       </AuditMainFigure>
       <Figures>
-        {countTiles.map(([field, name]) => (
+        {countTiles.map(([field, textKeySuffix]) => (
           <Figure
             key={field}
-            label={`audit.repairs.${name}`}
-            help={`audit.repairs.${name}`}
+            label={`audit.repairs.${textKeySuffix}`}
+            help={`audit.repairs.${textKeySuffix}`}
             value={String(counts[field])}
             {...(field.startsWith('late') && counts[field] > 0 && { tone: 'payable' })}
           />
@@ -95,11 +95,11 @@ function RepairFigures({ counts, money }: AuditRepairs) {
       </Figures>
       {money.profit !== null && (
         <Figures columns={3}>
-          {moneyTiles.map(([field, name]) => (
+          {moneyTiles.map(([field, textKeySuffix]) => (
             <Figure
               key={field}
-              label={`audit.repairs.${name}`}
-              help={`audit.repairs.${name}`}
+              label={`audit.repairs.${textKeySuffix}`}
+              help={`audit.repairs.${textKeySuffix}`}
               value={field === 'profit' ? formatReportNumber(money.profit) : formatWhole(money[field])}
               {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
             />

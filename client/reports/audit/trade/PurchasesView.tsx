@@ -28,7 +28,7 @@ import { TradeList } from './TradeList.tsx'
 export function PurchasesView() {
   const { pick } = useUiLanguage()
   const { query } = useAuditPeriodState()
-  const showsPhones = useShouldShowPhoneCount()
+  const shouldShowPhoneCount = useShouldShowPhoneCount()
   const { filterQuery } = useTradeFilters()
   const {
     data: purchases,
@@ -51,7 +51,7 @@ export function PurchasesView() {
             key: bucket,
             label: bucketLabel(bucket, purchases.granularity),
             value: total,
-            hint: showsPhones(phones) ? `${phones} ${pick('audit.phones', phones)}` : undefined,
+            hint: shouldShowPhoneCount(phones) ? `${phones} ${pick('audit.phones', phones)}` : undefined,
           }))}
         />
       </AuditPanel>
@@ -153,7 +153,7 @@ function Lists({ purchases }: { purchases: AuditPurchases }) {
           )}
         </TradeList>
       </Column>
-      <TradeList name="bills" testid="trade-rows" rows={purchases.rows} total={purchases.rows_total}>
+      <TradeList name="bills" testid="trade-rows" rows={purchases.rows} totalCount={purchases.rows_total}>
         {(bill) => (
           <BillRow
             bill={bill}

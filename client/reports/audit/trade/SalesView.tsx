@@ -162,7 +162,7 @@ function Lists({ sales }: { sales: AuditSales }) {
           )}
         </TradeList>
       </Column>
-      <TradeList name="bills" testid="trade-rows" rows={sales.rows} total={sales.rows_total}>
+      <TradeList name="bills" testid="trade-rows" rows={sales.rows} totalCount={sales.rows_total}>
         {(bill) => (
           <BillRow
             bill={bill}

@@ -6,28 +6,30 @@ interface Props<Row> {
   name: 'byUser' | 'byCustomer' | 'bySupplier' | 'bills'
   rows: Row[]
   /** The number of all rows, if `rows` contains only the newest. */
-  total?: number
+  totalCount?: number
   testid: string
   children: (row: Row) => ReactNode
 }
 
 /**
- * A section of the sales or purchases report. If the server has sent only the newest rows, `total` is the number of all rows, and
- * the list shows every row that was sent.
+ * A section of the sales or purchases report. If the server has sent only the newest rows, `totalCount` is the number of all rows,
+ * and the list shows every row that was sent.
  */
-export const TradeList = <Row,>({ name, rows, total, testid, children }: Props<Row>) => (
+export const TradeList = <Row,>({ name, rows, totalCount, testid, children }: Props<Row>) => (
   <Section
     addsTitleToButtonNames
     title={`audit.trade.${name}`}
     help={`audit.trade.${name}`}
     right={
-      total !== undefined && <Num className="text-sm text-muted">{`(${formatReportNumber(total)})`}</Num>
+      totalCount !== undefined && (
+        <Num className="text-sm text-muted">{`(${formatReportNumber(totalCount)})`}</Num>
+      )
     }
   >
     <div data-testid={testid}>
       <ShortList
         rows={rows}
-        initialCount={total === undefined ? 15 : rows.length}
+        initialCount={totalCount === undefined ? 15 : rows.length}
         empty={<EmptyNote text="audit.noData" />}
         keyOf={(_, index) => `${name} ${index}`}
       >

@@ -34,11 +34,11 @@ const statuses = Object.keys(statusColours) as AuditPayStatus[]
 export function useTradeFilters() {
   const [params, changeFilters] = useAuditSearchParams()
   const status = findChoice(statuses, params.get('status'))
-  const [user, q] = [params.get('user') ?? '', params.get('q') ?? '']
-  const filterQuery = Object.entries({ status, user_id: user, q })
+  const [userId, q] = [params.get('user') ?? '', params.get('q') ?? '']
+  const filterQuery = Object.entries({ status, user_id: userId, q })
     .map(([name, value]) => (value ? `&${name}=${encodeURIComponent(value)}` : ''))
     .join('')
-  return { status, user, q, filterQuery, changeFilters }
+  return { status, user: userId, q, filterQuery, changeFilters }
 }
 
 export const StatusLabel = ({ status }: { status: AuditPayStatus }) => (
@@ -81,7 +81,7 @@ interface Props {
 
 /** Filters the bills by a search text, and by the user who has entered them. */
 export function SearchAndUsers({ placeholder, users }: Props) {
-  const { user, q, changeFilters } = useTradeFilters()
+  const { user: userId, q, changeFilters } = useTradeFilters()
   // The URL follows a moment later. If the field read its text from there, letters would be lost while the user types.
   const [search, setSearch] = useState(q)
   const changeSearch = (text: string) => {
@@ -91,7 +91,7 @@ export function SearchAndUsers({ placeholder, users }: Props) {
   return (
     <div className="space-y-2">
       <SearchBox value={search} onChange={changeSearch} placeholder={placeholder} help="common.search" />
-      {(users.length > 1 || user) && (
+      {(users.length > 1 || userId) && (
         <div data-testid="trade-users">
           <ChoiceChips
             help="audit.trade.userFilter"
@@ -101,8 +101,8 @@ export function SearchAndUsers({ placeholder, users }: Props) {
                 user_id ? { value: user_id, text: { en: user_name ?? '—' } } : [],
               ),
             ]}
-            value={user}
-            onChange={(user) => changeFilters({ user })}
+            value={userId}
+            onChange={(userId) => changeFilters({ user: userId })}
           />
         </div>
       )}

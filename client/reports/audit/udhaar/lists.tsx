@@ -74,8 +74,8 @@ export function LargestBalances({
 
 export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
   const navigate = useNavigate()
-  const showsPhones = useShouldShowPhoneCount()
-  if (!showsPhones(phones.length)) return null
+  const shouldShowPhoneCount = useShouldShowPhoneCount()
+  if (!shouldShowPhoneCount(phones.length)) return null
   return (
     <Section addsTitleToButtonNames title="audit.udhaar.phones" help="audit.udhaar.phones">
       <ShortList

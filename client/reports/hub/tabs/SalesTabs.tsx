@@ -57,7 +57,7 @@ export function TopSellersTab({ range }: { range: DateRange }) {
   )
 }
 
-export function EstimateTab() {
+export function SalesForecastTab() {
   const { ur, pick } = useUiLanguage()
   const { data, error, refetch } = useShopQuery('/api/v1/reports/forecast')
   if (!data) return <LoadState error={error} retry={refetch} />

@@ -17,6 +17,7 @@ export function StockAgeTab() {
       {data.map(({ bucket, count, value }) => (
         <Figure
           key={bucket}
+          // `fillIn` isolates the range of days, such as 16-30. Otherwise its two numbers would change places in Urdu.
           label={{ en: fillIn(`{{bucket}} ${pick('counter.days')}`, { bucket }) }}
           help="report.ageBucket"
           tone={ageTones[bucket]}

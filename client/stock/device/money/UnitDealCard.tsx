@@ -117,7 +117,7 @@ export function UnitDealCard({ deal, deviceId, onPrint }: Props) {
               label={config.remaining}
               help={config.remainingHelp}
               value={deal.remaining}
-              colour={hasUnpaidAmount ? config.colour : undefined}
+              colourClass={hasUnpaidAmount ? config.colour : undefined}
             />
           </dl>
           <ul>
@@ -165,12 +165,12 @@ const DealAmount = ({
   label,
   help,
   value,
-  colour = 'text-ink',
+  colourClass = 'text-ink',
 }: {
   label: TextValue
   help: HelpTerm
   value: number | null
-  colour?: string | undefined
+  colourClass?: string | undefined
 }) => (
   <div className="flex flex-col justify-between gap-1">
     <dt className="flex flex-wrap items-center gap-x-1">
@@ -178,7 +178,7 @@ const DealAmount = ({
       <HelpButton term={help} size="sm" />
     </dt>
     <dd>
-      <span className={`number text-lg font-extrabold ${colour}`}>{formatAmount(value)}</span>
+      <span className={`number text-lg font-extrabold ${colourClass}`}>{formatAmount(value)}</span>
     </dd>
   </div>
 )

@@ -79,7 +79,7 @@ export function UnitTimelineRow({
             <p>
               <DotSeparated>
                 <span className="number text-sm font-bold text-ink">{formatMoney(amount)}</span>
-                {listRemainingBalances(entry, pick)}
+                {listPaidAndUnpaid(entry, pick)}
               </DotSeparated>
             </p>
             {payment_id && (
@@ -130,7 +130,7 @@ const idCheckPath = ({ device_id, check }: UnitTimelineEntry) => `/stock/${devic
 
 type TextLookup = (text: TextValue) => string
 
-function listRemainingBalances(
+function listPaidAndUnpaid(
   { kind, upfront = 0, payable_after, receivable_after }: UnitTimelineEntry,
   pick: TextLookup,
 ) {

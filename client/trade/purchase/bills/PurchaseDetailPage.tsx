@@ -185,7 +185,7 @@ function PurchaseTotals({ purchase }: Props) {
 function ReturnToSeller({ purchase }: Props) {
   const [params] = useSearchParams()
   const unreturnedLines = purchase.lines.filter((line) => !line.returned_at)
-  const [lineIds, setLineIds] = useState(() => {
+  const [preselectedIds, setPreselectedIds] = useState(() => {
     const requestedLines = unreturnedLines.filter(
       (line) => line.device_id && line.device_id === params.get('return'),
     )
@@ -196,13 +196,13 @@ function ReturnToSeller({ purchase }: Props) {
   return (
     <>
       {unreturnedLines.length > 0 && (
-        <Button full size="md" variant="secondary" text="pret.button" onClick={() => setLineIds([])} />
+        <Button full size="md" variant="secondary" text="pret.button" onClick={() => setPreselectedIds([])} />
       )}
       <SellerReturnSheet
         purchase={purchase}
-        open={Boolean(lineIds)}
-        lineIds={lineIds}
-        onClose={() => setLineIds(undefined)}
+        open={Boolean(preselectedIds)}
+        preselectedIds={preselectedIds}
+        onClose={() => setPreselectedIds(undefined)}
       />
     </>
   )

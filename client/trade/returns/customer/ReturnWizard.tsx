@@ -42,7 +42,7 @@ function Wizard({ onNewReturn }: { onNewReturn: () => void }) {
   const { go, back, finish } = useWizardStep(step, setStep, doneStepIndex)
 
   // If the user searches again before the answer has arrived, only the latest search calls `onSuccess`.
-  const searchMutation = useMutation({ mutationFn: findBill })
+  const searchMutation = useMutation({ mutationFn: loadDraftFields })
   const openBill = (search: BillSearch) =>
     searchMutation.mutate(search, {
       onSuccess(draftFields) {
@@ -116,7 +116,7 @@ interface BillSearch {
  * Finds the bill of a return, and returns the fields with which the form opens. `undefined`: no bill was found, or the saved return
  * can't be corrected.
  */
-async function findBill({ idKind, id }: BillSearch): Promise<Partial<ReturnDraft> | undefined> {
+async function loadDraftFields({ idKind, id }: BillSearch): Promise<Partial<ReturnDraft> | undefined> {
   if (idKind === 'invoice') return fieldsForBill(id)
   if (idKind === 'replace') {
     const savedReturn = await apiGet(`/api/v1/returns/${id}`)

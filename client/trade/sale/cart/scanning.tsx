@@ -69,7 +69,8 @@ export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allo
     if ('item' in result) cart.addItemLine(result.item)
   }
 
-  // `restoresField` removes the scanned code from the focused field, which is usually a price.
+  // `restoresField` removes the scanned code from the focused field, which is usually a price. With `underSheet`, scans also add
+  // goods while a sheet of this bill is open.
   useBarcodeScan(isEnabled ? addScannedGoods : undefined, { restoresField: true, underSheet })
   return {
     missed: missedScan,

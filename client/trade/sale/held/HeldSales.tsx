@@ -63,7 +63,7 @@ export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
   const heldSaleName = ({ label }: HeldSale) => label ?? pick('hold.noName')
 
   const deleteHeldSale = ({ id }: HeldSale, skipRefresh = false) =>
-    apiRequest('DELETE', `/api/v1/sales/held/${id}`, undefined, { skipRefresh })
+    apiRequest('DELETE', `/api/v1/sales/held/${id}`, undefined, { skipScreenRefresh: skipRefresh })
   const holdMutation = useShopMutation('POST', () => '/api/v1/sales/held')
   const resumeMutation = useMutation({
     async mutationFn(heldSale: HeldSale) {

@@ -78,9 +78,9 @@ export const toWaitingSaleForm = ({ party, lines, misc, ...fields }: SaleDraft) 
  * he has given, and the reason why a phone was sold without its ID check.
  */
 export async function reopenWaitingSale(waitingSale: SaleDraft): Promise<ResumedSale> {
-  const { draft, ...unavailableGoods } = await resumeHeldSale(toHoldRequest(waitingSale, 0))
+  const { draft, ...availability } = await resumeHeldSale(toHoldRequest(waitingSale, 0))
   const { cashGiven, toKhata, overrideReason } = waitingSale
-  return { ...unavailableGoods, draft: { ...draft, cashGiven, toKhata, overrideReason } }
+  return { ...availability, draft: { ...draft, cashGiven, toKhata, overrideReason } }
 }
 
 const nullIfNotFound = <Answer>(request: Promise<Answer>) =>

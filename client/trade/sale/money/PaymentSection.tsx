@@ -247,7 +247,7 @@ function UdhaarPanel({ draft, figures, changeDraft }: SaleDraftProps) {
         />
         <PartPaymentPicker
           value={draft.partPay}
-          amount={figures.paid}
+          paidAmount={figures.paid}
           onChange={(partPay) => changeDraft({ partPay })}
         />
       </div>

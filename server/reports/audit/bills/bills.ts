@@ -8,7 +8,7 @@ import { dayInPeriodSql, type Period, readAuditPeriod } from '../../figures/peri
 
 export const auditBills = defineRoutes((on) => {
   on.get('/shop-audit/invoices', { who: shopStaff }, async (tx, asker, query) =>
-    readBillsCheck(tx, asker.shop, await readAuditPeriod(tx, asker, query)),
+    readDocumentCounts(tx, asker.shop, await readAuditPeriod(tx, asker, query)),
   )
 })
 
@@ -22,7 +22,11 @@ interface DocumentCount {
   paisa: Paisa
 }
 
-export async function readBillsCheck(tx: Transaction, shop: string, period: Period): Promise<AuditInvoices> {
+export async function readDocumentCounts(
+  tx: Transaction,
+  shop: string,
+  period: Period,
+): Promise<AuditInvoices> {
   const counts = await tx.list<DocumentCount>(sql`
     select kind, user_id, (select name from app_user where id = user_id) as user_name, voided_at is not null as is_void,
       count(*) as count, sum(paisa)::bigint as paisa

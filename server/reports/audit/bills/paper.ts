@@ -3,7 +3,7 @@ import { column, figure, figures, section, table } from '../../../core/documents
 import type { BilingualText } from '../../../core/documents/paper.ts'
 import { saleStatusWords } from '../../../trade/paper/sales-export.ts'
 import { type AuditSection, listTitle } from '../section.ts'
-import { readBillsCheck } from './bills.ts'
+import { readDocumentCounts } from './bills.ts'
 
 const kindWords: Record<AuditDocKind, BilingualText & { secret?: true }> = {
   sale: { en: 'Sale bills', ur: 'سیل بل' },
@@ -17,7 +17,7 @@ const kindWords: Record<AuditDocKind, BilingualText & { secret?: true }> = {
 const withTotal = { total: 'sum' } as const
 
 export const invoicesSection: AuditSection = async (tx, { shop }, period, { paper, maxRows }) => {
-  const { totals, by_kind, by_status, by_user, voided } = await readBillsCheck(tx, shop, period)
+  const { totals, by_kind, by_status, by_user, voided } = await readDocumentCounts(tx, shop, period)
   const visibleAmount = ({ kind, amount }: { kind: AuditDocKind; amount: number | null }) =>
     kindWords[kind].secret && !paper.showsSecrets ? null : amount
   return section({ en: 'Bills check', ur: 'بلوں کی جانچ' }, [

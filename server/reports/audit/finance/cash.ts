@@ -9,7 +9,7 @@ import { listMoneyAccountsOn, moneyReasons, readMoneyFlows } from '../../figures
 import { type AuditPeriod, type BalanceDayName, balanceDays, dayInPeriodSql } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
 import { type AuditSection, inEnglish, withTotal } from '../section.ts'
-import { internationalTable } from './international.ts'
+import { remittanceTable } from './international.ts'
 import { translateMoneyReason } from './words.ts'
 
 const explanations = [
@@ -34,7 +34,10 @@ export async function readAuditCash(tx: Transaction, asker: Asker, period: Audit
     toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
   const visibleAccounts = allAccounts
     .map((account) => ({ ...account, flows: moneyFlows.forAccount(account.cash_account_id) }))
-    .filter(({ is_hidden, paisa, flows }) => !is_hidden || paisa.opening || flows.in_paisa || flows.out_paisa)
+    .filter(
+      ({ is_hidden, paisa, flows }) =>
+        !is_hidden || paisa.opening || flows.in_paisa || flows.out_paisa,
+    )
   return {
     opening: sumBalances('opening'),
     in_total: toRupees(moneyFlows.in_paisa),
@@ -132,7 +135,7 @@ export const cashSection: AuditSection = async (tx, asker, period, { maxRows }) 
         ],
         { title: { en: 'Khata payments by method', ur: 'کھاتے کی ادائیگیاں، طریقے کے حساب سے' } },
       ),
-    await internationalTable(tx, asker, period, maxRows),
+    await remittanceTable(tx, asker, period, maxRows),
     notes(explanations),
   ])
 }

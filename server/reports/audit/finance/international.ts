@@ -11,7 +11,7 @@ import { listTitle, withTotal } from '../section.ts'
 type Remittance = AuditInternational['rows'][number]
 
 /** Lists money from and to abroad, the newest first. */
-export async function readAuditInternational(
+export async function readRemittances(
   tx: Transaction,
   asker: Asker,
   period: Period,
@@ -72,8 +72,8 @@ export async function readAuditInternational(
 
 const directionSign = ({ direction }: Remittance) => (direction === 'in' ? 1 : -1)
 
-export async function internationalTable(tx: Transaction, asker: Asker, period: Period, maxRows: number) {
-  const { rows } = await readAuditInternational(tx, asker, period)
+export async function remittanceTable(tx: Transaction, asker: Asker, period: Period, maxRows: number) {
+  const { rows } = await readRemittances(tx, asker, period)
   return (
     rows.length > 0 &&
     table(

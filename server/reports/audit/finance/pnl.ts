@@ -24,8 +24,8 @@ const explanations = [
 export async function readAuditPnl(tx: Transaction, { shop }: Asker, period: AuditPeriod): Promise<AuditPnl> {
   const series = await listProfits(tx, shop, period)
   return {
-    current: toStatement(await readProfit(tx, shop, period)),
-    previous: toStatement(await readProfit(tx, shop, period.previous)),
+    current: toProfitStatement(await readProfit(tx, shop, period)),
+    previous: toProfitStatement(await readProfit(tx, shop, period.previous)),
     series: series.map(({ bucket, net_sales_paisa, net_profit_paisa }) => ({
       bucket,
       net_sales: toRupees(net_sales_paisa),
@@ -38,7 +38,7 @@ export async function readAuditPnl(tx: Transaction, { shop }: Asker, period: Aud
 
 type Statement = AuditPnl['current']
 
-function toStatement(profit: Profit): Statement {
+function toProfitStatement(profit: Profit): Statement {
   const { expenses: _, tax_returned: __, total_expenses, ...lines } = inRupees(profit)
   return { ...lines, operating_expenses: total_expenses }
 }

@@ -33,6 +33,7 @@ export const auditProducts = defineRoutes((on) => {
 
 export type Products = Omit<AuditProducts, 'granularity' | 'series'>
 
+/** Reads what was sold of each model, brand or category, and how well it sells. `units` also counts the pieces of items. */
 export async function readProducts(
   tx: Transaction,
   shop: string,

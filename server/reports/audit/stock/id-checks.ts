@@ -23,7 +23,7 @@ export async function readIdChecks(
   period: Period,
 ): Promise<AuditVerification> {
   type Count = { status: VerificationStatus; units: number }
-  const inStock = await tx.list<Count>(sql`
+  const inStockCounts = await tx.list<Count>(sql`
     select verification_status as status, count(*) as units from device where shop_id = ${shop} and ${isOnShelfSql} group by 1`)
   // Count each status separately: the index makes this faster than grouping the units of all years.
   const allTimeCounts = await tx.list<Count>(sql`
@@ -46,7 +46,7 @@ export async function readIdChecks(
     )
   const { not_required, ...checks_in_period } = valuesByStatus(savedCheckCounts, 'saved')
   return {
-    in_stock: valuesByStatus(inStock, 'units'),
+    in_stock: valuesByStatus(inStockCounts, 'units'),
     all_devices: valuesByStatus(allTimeCounts, 'units'),
     checks_in_period,
     bypasses: rows.length,

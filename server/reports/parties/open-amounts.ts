@@ -7,14 +7,14 @@ import { laterPayments } from '../../money/debts.ts'
 import { phoneOrCitySql } from '../../parties/parties.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
 
-/* Splits every khata into its open items: documents, len-den, and the rest. Their sum is the balance of the khata. */
+/* Splits every khata into its open amounts: documents, len-den, and the rest. Their sum is the balance of the khata. */
 
-export interface OpenItem {
+export interface OpenAmount {
   party: Person
   /** Positive: the party owes it. Negative: the shop owes it. */
   paisa: Paisa
   units: Unit[]
-  item: BalanceItem
+  answerRow: BalanceItem
 }
 
 interface Person {
@@ -47,7 +47,7 @@ interface OpenDebt {
  * Lists what each party owes the shop or the shop owes him: his documents, the oldest first, then open len-den, and then the rest
  * of his balance.
  */
-export async function listOpenItems(tx: Transaction, shop: string): Promise<OpenItem[]> {
+export async function listOpenAmounts(tx: Transaction, shop: string): Promise<OpenAmount[]> {
   const debtsByParty = groupByParty(await listOpenDebts(tx, shop))
   const lendingsByParty = groupByParty(
     await listViaJson<{ party_id: string; paisa: Paisa; day: Day }>(
@@ -57,7 +57,7 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
       from debt where shop_id = ${shop} and document_type = 'lending' and due_paisa > 0 group by party_id`,
     ),
   )
-  // Include khatas with the balance 0: they can have open items in both directions that add up to 0.
+  // Include khatas with the balance 0: they can have open amounts in both directions that add up to 0.
   const people = await listViaJson<Person & { balance_paisa: Paisa }>(
     tx,
     sql`
@@ -67,39 +67,39 @@ export async function listOpenItems(tx: Transaction, shop: string): Promise<Open
 
   return people.flatMap((party) => {
     const partyDebts = debtsByParty.get(party.id) ?? []
-    const items = partyDebts.flatMap((debt) =>
-      debt.type === 'opening_balance' ? [] : createDocumentItem(party, debt, debt.type),
+    const openAmounts = partyDebts.flatMap((debt) =>
+      debt.type === 'opening_balance' ? [] : createDocumentAmount(party, debt, debt.type),
     )
     const [lending] = lendingsByParty.get(party.id) ?? []
     if (lending?.paisa)
-      items.push(createOpenItem(party, lending.paisa, { other_kind: 'lending', date: lending.day }))
+      openAmounts.push(createOpenAmount(party, lending.paisa, { other_kind: 'lending', date: lending.day }))
 
-    const remainingBalance = items.reduce((balance, { paisa }) => balance - paisa, party.balance_paisa)
+    const remainingBalance = openAmounts.reduce((balance, { paisa }) => balance - paisa, party.balance_paisa)
     // The rest is a part of the old balance if both have the same sign. Otherwise it is an advance.
     const oldBalance = partyDebts.find(
       ({ type, paisa }) => type === 'opening_balance' && paisa * remainingBalance > 0,
     )
     if (remainingBalance)
-      items.push(
-        createOpenItem(party, remainingBalance, {
+      openAmounts.push(
+        createOpenAmount(party, remainingBalance, {
           other_kind: oldBalance ? 'old_balance' : 'advance',
           date: oldBalance?.day ?? null,
         }),
       )
-    return items
+    return openAmounts
   })
 }
 
-const createOpenItem = (
+const createOpenAmount = (
   party: Person,
   paisa: Paisa,
   fields: Partial<BalanceItem>,
   units: Unit[] = [],
-): OpenItem => ({
+): OpenAmount => ({
   party,
   paisa,
   units,
-  item: {
+  answerRow: {
     party_id: party.id,
     party_name: party.name,
     source: 'other',
@@ -116,12 +116,12 @@ const createOpenItem = (
   },
 })
 
-const createDocumentItem = (
+const createDocumentAmount = (
   party: Person,
   { amounts: totalAndPaid, ...debt }: OpenDebt,
   source: BalanceSource,
 ) =>
-  createOpenItem(
+  createOpenAmount(
     party,
     debt.paisa,
     {
