@@ -34,10 +34,7 @@ export async function readAuditCash(tx: Transaction, asker: Asker, period: Audit
     toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
   const visibleAccounts = allAccounts
     .map((account) => ({ ...account, flows: moneyFlows.forAccount(account.cash_account_id) }))
-    .filter(
-      ({ is_hidden, paisa, flows }) =>
-        !is_hidden || paisa.opening || flows.in_paisa || flows.out_paisa,
-    )
+    .filter(({ is_hidden, paisa, flows }) => !is_hidden || paisa.opening || flows.in_paisa || flows.out_paisa)
   return {
     opening: sumBalances('opening'),
     in_total: toRupees(moneyFlows.in_paisa),
