@@ -43,6 +43,23 @@ await database.transaction(async (tx) => {
       ('cash', null, null, cash_account_id, 'paid_to_people', (direction = 'in')::int * amount_paisa, (direction = 'out')::int * amount_paisa)
     ) line;
 
+    insert into debt (shop_id, document_type, document_id, document_no, party_id, direction, day, created_at, amount_paisa)
+    select shop_id, 'payment', id, no, party_id, case direction when 'in' then 'out' else 'in' end, day, at, amount_paisa
+    from payment;
+
+    -- Set what each person has paid and got against each other, the oldest first.
+    with summed as (
+      select *, sum(amount_paisa) over (partition by party_id, direction order by day, document_id) as end_paisa from debt
+    ),
+    positioned as (select *, end_paisa - amount_paisa as start_paisa from summed)
+    insert into settlement (shop_id, party_id, debit_id, credit_id, amount_paisa, made_by, at)
+    select shop_id, party_id, debit.document_id, credit.document_id,
+      least(debit.end_paisa, credit.end_paisa) - greatest(debit.start_paisa, credit.start_paisa),
+      case when debit.day > credit.day then debit.document_id else credit.document_id end, now()
+    from positioned debit join positioned credit using (shop_id, party_id)
+    where debit.direction = 'in' and credit.direction = 'out'
+      and debit.end_paisa > credit.start_paisa and credit.end_paisa > debit.start_paisa;
+
     update party set balance_paisa = paisa, last_entry_on = last_day
     from (select party_id, sum(debit_paisa - credit_paisa) as paisa, max(day) as last_day from journal_line group by party_id) moved
     where id = party_id;

@@ -130,6 +130,7 @@ alter table debt
 create index debt_open on debt (shop_id, party_id) where settled_paisa <> amount_paisa;
 create index debt_unpaid on debt (shop_id, direction, party_id) where due_paisa > 0;
 create index debt_lending on debt (shop_id, party_id) where document_type = 'lending' and due_paisa > 0;
+create index sale_advance on sale (shop_id) where advance_payment_id is not null;
 
 create function count_settled() returns trigger language plpgsql as $$
 begin

@@ -133,6 +133,7 @@ create unique index sale_exchange on sale (shop_id, exchange_id) where exchange_
 create unique index sale_replaces on sale (shop_id, replaces_id) where replaces_id is not null;
 create index sale_voided on sale (shop_id, voided_at) where voided_at is not null;
 create index sale_live on sale (shop_id) where voided_at is null;
+create index sale_advance on sale (shop_id) where advance_payment_id is not null;
 -- For finding the few bills that count on another day than the one on which they were entered.
 create index sale_dated_back on sale (shop_id, created_at)
   where day <> (created_at at time zone 'UTC' + interval '300 minutes')::date;
