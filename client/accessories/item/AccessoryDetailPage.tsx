@@ -151,7 +151,7 @@ const ActionButton = ({
       full
       variant="secondary"
       size="md"
-      className="px-2! *:[svg]:shrink-0"
+      className="ps-2! pe-9!"
       {...buttonProps}
     />
   </WithHelp>
