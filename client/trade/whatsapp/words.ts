@@ -15,10 +15,15 @@ const kindPatterns: Record<EntryKind, RegExp> = {
   purchase: /purchased?|bought|\bbuy\b|khare?ed(?!ar)[ae]?|kharida(?!r)|خرید(?!ار)ا?/i,
   sale: /\b(sale|sold|sell)\b|bech[ai]|farokht|فروخت/i,
   received: /(payment\s*)?(received|recieved|w[au]sool|mile\b|aaye|وصول)/i,
-  // These words must come first: "Ali paid 5,000" and "Paid by Ali" mean that the shop has received the money.
-  paid: /payment\s*paid(?! by\b)|^\P{L}*(paid\b(?! by\b)|adaigi|ada\s*kiy[ae]|gave\b|ادا)/iu,
+  // These words must come first: "Ali paid 5,000" means that the shop has received the money.
+  paid: /payment\s*paid|^\P{L}*(paid\b|adaigi|ada\s*kiy[ae]|gave\b|ادا)/iu,
 }
 export const detectEntryKind = createDetector(kindPatterns)
+
+/** Whether a text may turn a payment round: "Paid by Ali" and "From: Ali" mean that the shop has received the money. */
+export const reversesPayment = (kind: EntryKind | null, text: string) =>
+  (kind === 'paid' && /(^|\s)(by|from|ne|se|نے|سے)(?![\p{L}\d])/iu.test(text)) ||
+  (kind === 'received' && /(^|\s)(by|to|ko|کو)(?![\p{L}\d])/iu.test(text))
 
 /** Whether a text says nothing but the kind of an entry. "Sold, paise kal" (money tomorrow) says more. */
 export function isHeading(text: string): boolean {
@@ -47,8 +52,8 @@ const harmlessPatterns = [
 ]
 const harmlessWords = new RegExp(harmlessPatterns.map(({ source }) => source).join('|'), 'gi')
 
-/** Whether words beside an amount may change its meaning: "agle hafte" (next week), "baqi" (still to be paid), "HBL". */
-export const hasUnclearWords = (words: string) => /[\p{L}\d]/u.test(words.replace(harmlessWords, ''))
+/** Whether words beside an amount may change its meaning: "agle hafte" (next week), "baqi" (still to be paid), "HBL", "$". */
+export const hasUnclearWords = (words: string) => /[\p{L}\d\p{Sc}❌]/u.test(words.replace(harmlessWords, ''))
 export const removeUdhaarWords = (text: string) => text.replace(udhaarPattern, '')
 
 /** Whether a text may speak of money that is still to come: "Ali udhaar", "iPhone 12 (paise kal)" (money tomorrow). */
@@ -64,7 +69,7 @@ export const detectCondition = createDetector<DeviceCondition>({
 export const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
   // "PTA no open no repair" means an approved phone that nobody has opened or repaired.
   non_pta:
-    /\b(n-?pta|(no[nt]?|un|without)\s*-?\s*(pta|approved))|pta\s*(no(?! \w)|na?hi|pending|block(ed)?)\b/i,
+    /\b(n|no[nt]?|un|without|bina|b[ae]gh?air)[\s./-]*(pta|approved)|(^|pta)[\s:(-]*(approved?\s*)?(❌|(no[nt]?(?! [a-z])|na?h?i|pending|block(ed)?)\b)/i,
   jv: /\bjv\b/i,
   cpid: /cp\s*-?\s*id/i,
   pta_approved: /pta|approved/i,
