@@ -606,12 +606,18 @@ test('an edit counts as a loss if the shop pays more than before, and names anot
   const sale = { devices: [unitLine(phone, 45_000)] }
   const sold = await sell(manager, sale)
   const payment = { method: 'online', bank: 'Meezan Bank' }
-  await expectOk(manager.post(`/sales/${sold.id}/replace`, { ...aSale(sale), payment, reason }))
+  const edited = await expectOk<{ id: string }>(
+    manager.post(`/sales/${sold.id}/replace`, { ...aSale(sale), payment, reason }),
+  )
+  // A slightly higher price must not hide that the money is gone.
+  const unpaid = { ...aSale({ devices: [unitLine(phone, 45_100)] }), party_id: ali.id, paid: 0, reason }
+  await expectOk(manager.post(`/sales/${edited.id}/replace`, unpaid))
 
   const { rows } = await expectOk<{ rows: SecurityEvent[] }>(
     owner.get('/shop-audit/security?preset=today&kind=void'),
   )
   expect(rows.map(({ before, after, amount }) => [before, after, amount])).toEqual([
+    ['— · 45,000', 'Ali · 0', -45_000],
     ['Cash (galla)', 'Bank', 0],
     [40_000, 60_000, -20_000],
     [5_000, 50_000, -45_000],

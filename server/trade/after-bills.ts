@@ -85,8 +85,12 @@ async function describeBillEdit(
       from ${rawSql(kind)} where shop_id = ${shop} and id = ${id}`)
   const previous = await readVersion(oldId, newId)
   const edited = await readVersion(newId, oldId)
-  // If the total is the same, look at what was paid.
-  const amountColumn = previous.total_paisa === edited.total_paisa ? 'paid_paisa' : 'total_paisa'
+  // Negative: the shop gets less than before, or pays more.
+  const gain = (column: 'total_paisa' | 'paid_paisa') =>
+    (edited[column] - previous[column]) * (kind === 'sale' ? 1 : -1)
+  // Show what was paid if the total is the same, or if more money is missing there.
+  const amountColumn =
+    !gain('total_paisa') || gain('paid_paisa') < gain('total_paisa') ? 'paid_paisa' : 'total_paisa'
   const listFields = ({ party, day, goods, account, [amountColumn]: amount }: BillVersion) => ({
     party,
     day: formatDay(day),
@@ -101,8 +105,7 @@ async function describeBillEdit(
     ref: previous.no,
     reason: previous.void_reason,
     ...describeEdit(listFields(previous), listFields(edited)),
-    // Negative: the shop gets less than before, or pays more.
-    amount_paisa: (edited[amountColumn] - previous[amountColumn]) * (kind === 'sale' ? 1 : -1),
+    amount_paisa: gain(amountColumn),
     link: { type: billKinds[kind].document, id: oldId },
   }
 }
