@@ -624,6 +624,23 @@ test('an edit counts as a loss if the shop pays more than before, and names anot
   ])
 })
 
+test('the owner sees when a seller who is called a dealer with his first bill keeps its money', async () => {
+  const { owner, salesman, ali } = await openShop()
+  const sendBack = async () => {
+    const { id, lines } = await buy(salesman, {
+      party_id: ali.id,
+      paid: 40_000,
+      devices: [await phoneLine()],
+    })
+    await expectOk(
+      salesman.post('/returns/purchase', { purchase_id: id, line_ids: lines.map((line) => line.id) }),
+    )
+    return (await owner.get('/shop-audit/security?preset=today&kind=reversal')).body.rows
+  }
+  expect(await sendBack()).toMatchObject([{ label: 'Ali', before: 40_000, after: 0, user_name: 'salesman' }])
+  expect(await sendBack(), 'the second bill is one of a dealer whom the shop knows').toHaveLength(1)
+})
+
 test('honest work leaves no row', async () => {
   await travelTo(today())
   const { owner, manager, salesman, ali, onUdhaar, bought } = await openShop()

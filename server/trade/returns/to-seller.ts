@@ -158,7 +158,7 @@ export async function canSeePrices(tx: Transaction, asker: Asker, purchaseId: st
 /**
  * Checks the money of the return. Its value first reduces what the shop still owes on the bill; only the rest can be paid back.
  * `missing`: what the shop had paid for the goods and doesn't get back. What a dealer still owes the shop isn't missing, because
- * it pays for the next goods.
+ * it pays for the next goods. This doesn't hold for a dealer's first bill: he may not be a real dealer.
  */
 async function checkRefundAndCut(
   tx: Transaction,
@@ -174,23 +174,25 @@ async function checkRefundAndCut(
   // which leaves no trace.
   const seesPrices = await canSeePrices(tx, asker, bill.id)
   if (refund > 0 && !seesPrices) throw new Refusal('return_money_needs_manager')
-  const isDealer = await isFromDealer(tx, asker.shop, bill.id)
-  const canSellerOweRest = canManage(asker) || isDealer
+  const { is_dealer, has_sold_before } = await readSellerStatus(tx, asker.shop, bill.id)
+  const canSellerOweRest = canManage(asker) || is_dealer
   // The return would change the seller's khata by the price of the goods, and so reveal the price to the salesman.
   if (!canSellerOweRest && !seesPrices) throw new Refusal('unpaid_return_needs_manager')
   if (refund + cut > goodsValue) throw new Refusal('return_above_value', { value: formatRupees(goodsValue) })
   const maxRefund = Math.max(0, goodsValue - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
   if (refund > maxRefund) throw new Refusal('refund_above_paid', { most: formatRupees(maxRefund) })
   if (refund < maxRefund && !canSellerOweRest) throw new Refusal('unpaid_return_needs_manager')
-  return { refund, cut, missing: cut + (isDealer ? 0 : maxRefund - refund) }
+  return { refund, cut, missing: cut + (is_dealer && has_sold_before ? 0 : maxRefund - refund) }
 }
 
-const isFromDealer = async (tx: Transaction, shop: string, purchaseId: string) =>
-  Boolean(
-    await tx.find(
-      sql`select 1 as found from purchase where shop_id = ${shop} and id = ${purchaseId} and kind = any(${dealerKinds}::text[])`,
-    ),
-  )
+const readSellerStatus = (tx: Transaction, shop: string, purchaseId: string) =>
+  tx.one<{ is_dealer: boolean; has_sold_before: boolean }>(sql`
+    select kind = any(${dealerKinds}::text[]) as is_dealer, exists (
+      select from purchase other
+      where other.shop_id = purchase.shop_id and other.party_id = purchase.party_id and other.created_at < purchase.created_at
+        and other.voided_at is null
+    ) as has_sold_before
+    from purchase where shop_id = ${shop} and id = ${purchaseId}`)
 
 /**
  * Why the goods of a row `purchase_line line` can't be returned, in short: `PurchaseLine.return_blocker`. Follows the same rules
