@@ -69,7 +69,7 @@ export const detectCondition = createDetector<DeviceCondition>({
 export const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
   // "PTA no open no repair" means an approved phone that nobody has opened or repaired.
   non_pta:
-    /\b(n|no[nt]?|un|without|bina|b[ae]gh?air)[\s./-]*(pta|approved)|(^|pta)[\s:(-]*(approved?\s*)?(❌|(no[nt]?(?! [a-z])|na?h?i|pending|block(ed)?)\b)/i,
+    /\b(n[./-]?pta|(no[nt]?|un|without|bina|b[ae]gh?air)\s*-?\s*(pta|approved))|(^|pta)[\s:(-]*((no[nt]?(?! [a-z])|pending|block(ed)?)\b|(approved?\s*)?(na?h?i\b|❌))/i,
   jv: /\bjv\b/i,
   cpid: /cp\s*-?\s*id/i,
   pta_approved: /pta|approved/i,
