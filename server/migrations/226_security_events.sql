@@ -263,7 +263,7 @@ select shop_id, user_id, at, 'drawer', to_jsonb(rupees(counted_paisa - differenc
 from day_close, lateral (select counted_paisa - opening_paisa - in_paisa + out_paisa - after_midnight_paisa as difference) drawer
 where abs(difference) >= 10000;
 
--- Goods that went back to their seller without all the money. What a dealer owes isn't missing.
+-- Goods that went back to their seller without all the money. What a dealer owes isn't missing, except for his first bill.
 insert into security_event (shop_id, user_id, at, kind, label, ref, before, after, reason, amount_paisa, link)
 select back.shop_id, back.user_id, back.at, 'reversal', party.name, back.no, to_jsonb(rupees(amount_paisa)),
   to_jsonb(rupees(amount_paisa - missing_paisa)), reason, -missing_paisa, jsonb_build_object('type', 'purchase', 'id', purchase.id)
@@ -271,7 +271,11 @@ from bill_return back
 join purchase on purchase.shop_id = back.shop_id and purchase.id = purchase_id
 left join party on party.shop_id = back.shop_id and party.id = back.party_id
 cross join lateral (
-  select cut_paisa + case when purchase.kind in ('supplier', 'shop') then 0 else to_khata_paisa - cancelled_debt_paisa end as missing_paisa
+  select cut_paisa + case when purchase.kind in ('supplier', 'shop') and exists (
+    select from purchase other
+    where other.shop_id = purchase.shop_id and other.party_id = purchase.party_id and other.created_at < purchase.created_at
+      and other.voided_at is null
+  ) then 0 else to_khata_paisa - cancelled_debt_paisa end as missing_paisa
 ) money
 where back.voided_at is null and missing_paisa > 0;
 
