@@ -73,6 +73,7 @@ test.each<[string, object]>([
   ['Mobile: iPhone 11 64GB npta', { pta: 'non_pta' }],
   ['Mobile: iPhone 11 unapproved', { pta: 'non_pta' }],
   ['Mobile: iPhone 11 PTA block', { pta: 'non_pta' }],
+  ['Mobile: iPhone 11 PTA no', { pta: 'non_pta' }],
   ['Mobile: iPhone 11 PTA no 64GB', { pta: 'non_pta' }],
   ['Mobile: iPhone 11 bina PTA', { pta: 'non_pta' }],
   ['Mobile: iPhone 11 PTA ❌', { pta: 'non_pta' }],
