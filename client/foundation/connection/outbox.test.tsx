@@ -356,6 +356,25 @@ test.each([
   },
 )
 
+test('a payment whose answer was lost before the update from release 1.3.0 is recognized if it is typed again', async () => {
+  const lostEntry = { key: 'lost', content: '93.3771775810.777164052', at: Date.now() }
+  localStorage.setItem('veltora.unanswered', JSON.stringify([lostEntry]))
+  vi.resetModules()
+  const { sendEntry } = await import('./entries.ts')
+  await (await import('./outbox.ts')).outboxRestored
+  const server = await import('../../testing/server.ts')
+  server.signIn()
+  const requests = server.mockServer()
+  const body = { party_id: 'sajid', direction: 'in', amount: 500 }
+  await sendEntry(
+    { key: 'typed again', end() {} },
+    { method: 'POST', path: '/api/v1/payments', body, shopId: 'shop' },
+    { waitingListFields: { kind: 'payment', label: 'Sajid' } },
+  )
+  expect(requests).toMatchObject([{ headers: { 'Idempotency-Key': 'lost', 'X-Typed-Anew': 'yes' } }])
+  vi.resetModules()
+})
+
 test('an entry whose page was closed before the answer is sent by another page, and recognized if it is typed again', async () => {
   const openPage = async () => {
     vi.resetModules()

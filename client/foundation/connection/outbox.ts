@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { waitAtMostSeconds, waitForDisk } from './indexedDb.ts'
 import { newUuid } from './keys.ts'
+import { readFromLocalStorage, removeFromLocalStorage } from './localStorage.ts'
 import { createPersistentList } from './persistentList.ts'
 import { ApiError } from './requests.ts'
 
@@ -135,10 +136,26 @@ const storedList = createPersistentList<UnseenEntry, StoredOutbox>('veltora.outb
  * is sent before that.
  */
 export const outboxRestored = waitAtMostSeconds(10, storedList.restored).then(() => {
+  takeOverUnansweredEntries()
   queueEntriesOfClosedPages(0)
   for (const entry of storedList.values())
     if (!canWaitOnDevice(entry) && !entry.error && !isRecent(entry)) storedList.change(entry.id, () => null)
 })
+
+/**
+ * Release 1.3.0 kept the entries whose result their user hadn't seen in another list. Without them, a payment that he types again
+ * after the update would be saved twice.
+ */
+function takeOverUnansweredEntries() {
+  const listKey = 'veltora.unanswered'
+  const unansweredEntries =
+    readFromLocalStorage<{ key: string; content: string; at: number }[]>(listKey) ?? []
+  for (const { key: id, content: contentHash, at } of unansweredEntries) {
+    const createdAt = new Date(at).toISOString()
+    storedList.change(id, (entry) => ({ id, userId: null, createdAt, error: null, ...entry, contentHash }))
+  }
+  removeFromLocalStorage(listKey)
+}
 
 /**
  * Moves an entry to the waiting list if its page was closed before the answer came. Entries that are younger than `minAgeMs` stay,
