@@ -253,6 +253,22 @@ test('the bill of a plan that his old phone has paid can be edited and deleted',
   await checkBooks(shop.id)
 })
 
+test('a plan that his old phone has paid is still his plan after its bill was edited, when he takes that phone back', async () => {
+  const { shop, owner, sale } = await sellOnPlan(addDays(shopDay(new Date()), 30))
+  const purchase = await buy(owner, { party_id: sale.party_id!, devices: [await phoneLine(50_500)] })
+  const edit = unchangedEdit((await owner.get(`/sales/${sale.id}`)).body)
+  const devices = edit.devices.map((line) => ({ ...line, price: 61_000 }))
+  const edited = await expectOk<SavedSale>(
+    owner.post(`/sales/${sale.id}/replace`, { ...edit, devices, total: 61_000 }),
+  )
+  await expectOk(owner.post(`/purchases/${purchase.id}/void`, { reason: 'mistake' }))
+  // Only the cover is due today.
+  expect((await owner.get('/notifications/reminders')).body).toMatchObject([{ balance: 51_500, due: 500 }])
+  const { schedule, ...plan } = (await owner.get(`/installments/${edited.installment_plan_id}`)).body
+  expect([plan.status, plan.remaining, schedule.at(-1).amount]).toEqual(['active', 51_000, 9_330])
+  await checkBooks(shop.id)
+})
+
 test('a due plan is listed, counted, printed and reminded of, until it is cancelled', async () => {
   const { shop, owner, sale, path, plan, count } = await sellOnPlan()
   const queries = ['view=today', 'view=overdue', 'q=kashif', 'q=0300', `q=${sale.no}`, 'q=nobody']

@@ -86,6 +86,12 @@ export async function saveSale(
         (shop_id, sale_id, financed_paisa, months, monthly_paisa, due_day, first_due, guarantor_name, guarantor_phone, guarantor_cnic)
       values (${shop}, ${id}, ${plan.financed_paisa}, ${plan.months}, ${plan.monthly_paisa}, ${plan.due_day}, ${plan.first_due},
         ${plan.guarantor_name}, ${plan.guarantor_phone}, ${plan.guarantor_cnic})`)
+  // An edit is possible if other money on the khata covers the plan. The new bill keeps the plan, because that money can be needed
+  // elsewhere later. What the edit adds to the bill is paid with the last installment.
+  else if (replacedBill && debt)
+    await tx.run(sql`
+      update installment_plan set sale_id = ${id}, financed_paisa = greatest(financed_paisa, ${debt.amount_paisa})
+      where shop_id = ${shop} and sale_id = ${replacedBill.id} and cancelled_at is null`)
   await saveSecurityEvents(tx, asker, listPriceEvents(sale, bill, lines))
   await runSaleFollowUps(tx, asker, bill)
   return bill
