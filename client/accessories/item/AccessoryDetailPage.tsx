@@ -146,13 +146,6 @@ const ActionButton = ({
   onClick: () => void
 }) => (
   <WithHelp help={help}>
-    <Button
-      type="button"
-      full
-      variant="secondary"
-      size="md"
-      className="ps-2! pe-9!"
-      {...buttonProps}
-    />
+    <Button type="button" full variant="secondary" size="md" className="ps-2! pe-9!" {...buttonProps} />
   </WithHelp>
 )
