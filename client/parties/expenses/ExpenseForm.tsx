@@ -1,6 +1,7 @@
 import type { UseQueryResult } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { Expense, ExpenseCategory, ExpenseRequest } from '../../../contract/ledger/expenses.ts'
+import { AlreadySavedError } from '../../foundation/connection/entries.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
@@ -77,8 +78,13 @@ export function ExpenseForm({ editedExpense, categoriesQuery, values, onChange, 
       .mutateAsync({ ...expense, ...unchangedFields })
       .then(onSaved, (error) => isPreviewStale(error) && void refreshShopData())
   }
+  const close = () => {
+    // The user has read that this expense is saved already. If it stayed in the form, he could save it again as a new one.
+    if (createMutation.error instanceof AlreadySavedError) onChange(emptyExpenseForm)
+    onClose()
+  }
   return (
-    <BottomSheet open onClose={onClose} title={editedExpense ? 'crud.editExpense' : 'expense.new'}>
+    <BottomSheet open onClose={close} title={editedExpense ? 'crud.editExpense' : 'expense.new'}>
       <Form onSubmit={save}>
         <div data-part="category">
           <div className="mb-1.5 flex items-center gap-1.5">

@@ -85,7 +85,7 @@ test('a form keeps what was typed for a new expense, and nothing of an old one w
   expect(screen.queryByRole('button', { pressed: true })).toBeNull()
 })
 
-test('the number of an expense that was saved before leads to the list under the form', async () => {
+test('the number of an expense that was saved before leads to the list under the form, and the next form is empty', async () => {
   answers['POST /expenses'] = refusal(409, 'key_reused', { no: 'EXP-1' })
   await openScreen(<ExpensesPage />)
   await press('New expense')
@@ -94,6 +94,8 @@ test('the number of an expense that was saved before leads to the list under the
   await press('Save')
   await press('EXP-1')
   expect(screen.queryByRole('dialog')).toBeNull()
+  await press('New expense')
+  expect(field('Amount').value).toBe('')
 })
 
 test('a corrected expense goes back whole, with what has changed', async () => {
