@@ -76,6 +76,32 @@ test('on a phone, two quick taps on "Save" lead to the missing customer, but cho
   await tap('counter.change')
 })
 
+test('on a phone, a tap chooses no other phone when the note about a waiting sale disappears above the list', async () => {
+  const visit = await openPage(await startServer(), { language: 'roman', width: 390 })
+  const { page, server, say } = visit
+  const { api, tap } = await createShop(visit)
+  const [{ id: brand_id }] = await api('/catalogue/brands?category=phone')
+  const [{ id: model_id }] = await api(`/catalogue/models?brand_id=${brand_id}&category=phone`)
+  const phone = { brand_id, model_id, condition: 'used', pta_status: 'pta_approved', cost_price: 9000 }
+  for (const imei1 of ['358800000000010', '358800000000028', '358800000000036', '358800000000044'])
+    await api('/devices/opening-stock', { ...phone, imei1, asking_price: 12_000 })
+  await api('/accessories', { name: 'Cable', category: 'cable', price: 300, opening_qty: 50 })
+  await page.goto(`${server.baseUrl}/sale/new`)
+  await tap('items.sellButton')
+  await page.getByRole('dialog').getByText('Cable').last().click()
+  await page.getByRole('checkbox', { name: say('sale.walkInTick') }).check()
+  await page.context().setOffline(true)
+  await tap('sale.complete')
+  const note = page.getByText(say('sale.billComesLater'))
+  await note.waitFor()
+  const { x, y } = (await page.getByText(/^3588/).first().boundingBox())!
+  await page.context().setOffline(false)
+  await note.waitFor({ state: 'detached' })
+  await page.touchscreen.tap(x + 20, y + 5)
+  await page.waitForTimeout(1000)
+  expect(await page.getByTestId('cart-line').count()).toBe(0)
+})
+
 test('on a small phone, a sale that needs the owner’s PIN shows the field for it and the button', async () => {
   const desk = await openPage(await startServer())
   const { api } = await createShop(desk)

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { Check, Send, WifiOff } from 'lucide-react'
 import { useEffect, useReducer, useRef, useState } from 'react'
-import { BottomSheet } from '../kit/index.ts'
+import { BottomSheet, blockTapsBriefly, isSheetOpen } from '../kit/index.ts'
 import { announceToScreenReader } from '../text/screenReader.ts'
 import { fillIn } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -31,7 +31,13 @@ export function OfflineBanner() {
 
   const Icon = !online ? WifiOff : hasJustQueuedWrite ? Check : Send
   const isHidden = online && !waitingWrites.length && !hasJustQueuedWrite
-  useBannerAnnouncement(isHidden ? undefined : text, hasJustQueuedWrite)
+  const visibleText = isHidden ? undefined : text
+  useBannerAnnouncement(visibleText, hasJustQueuedWrite)
+  // The banner moves the page under the finger, so ignore a tap that was meant for another row. An open sheet doesn't move.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs whenever the banner's height may change
+  useEffect(() => {
+    if (!isSheetOpen()) blockTapsBriefly()
+  }, [visibleText])
   return (
     <div className="no-print">
       {!isHidden && (

@@ -1,7 +1,8 @@
 import { Pencil } from 'lucide-react'
+import { useEffect } from 'react'
 import { type OutboxItem, useOutbox } from '../../foundation/connection/outbox.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
-import { Alert, Notice, Text, TextField } from '../../foundation/kit/index.ts'
+import { Alert, blockTapsBriefly, Notice, Text, TextField } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { type ChangeSaleDraft, hasLines, type SaleDraft } from './draft.ts'
 
@@ -52,7 +53,7 @@ export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Pr
         </>
       )}
       {/* Hide this message as soon as the next bill has goods. Otherwise the next bill would seem to be saved. */}
-      {isQueued && isSaleWaiting && !hasLines(draft) && <Alert kind="success" text="sale.billComesLater" />}
+      {isQueued && isSaleWaiting && !hasLines(draft) && <QueuedSaleNote />}
       {refusedSale && (
         <Notice icon={<Pencil size={20} />} title={{ en: refusedSale.label }}>
           <Text text="offline.corrected" size="sm" />
@@ -67,4 +68,10 @@ export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Pr
       ) : null}
     </>
   )
+}
+
+function QueuedSaleNote() {
+  // When the note disappears, the phones below it move up. Ignore a tap that was meant for another one.
+  useEffect(() => () => blockTapsBriefly(), [])
+  return <Alert kind="success" text="sale.billComesLater" />
 }
