@@ -220,6 +220,17 @@ test('until its lists are read, what is typed anew is the same entry', async () 
   expect(sent()).toHaveLength(2)
 })
 
+test('until its form shows that an entry waits on the device, what is typed anew is the same entry', async () => {
+  mockServer({}, dropConnection)
+  const isKnown: boolean[] = []
+  const unsubscribe = useOutbox.subscribe(({ queue: [entry] }) => {
+    if (entry) isKnown.push(entry.contentHash !== undefined)
+  })
+  await openForm().save(tea(500))
+  unsubscribe()
+  expect([isKnown[0], isKnown.at(-1)]).toEqual([true, false])
+})
+
 test('the next one at the till reads nothing of the last one’s entry', async () => {
   const refusals: (() => void)[] = []
   mockServer({}, () => new Promise((resolve) => refusals.push(() => resolve(refusal(422, 'day_closed')))))

@@ -162,7 +162,7 @@ function startWrite(
   write: Write,
   { afterSave, waitingListFields, label, contentHash }: StartOptions,
 ): WriteInProgress {
-  const { queue, put, remove } = useOutbox.getState()
+  const { queue, put, remove, markSeen } = useOutbox.getState()
   const { me } = useSession.getState()
   const { path, body, shopId } = write
   const waitingForms = new Set<MountedRef>()
@@ -203,8 +203,12 @@ function startWrite(
       // This page can't send the entry again if the server has another release, but the next page can.
       const isUndecided = isRetryable(error) || isFromOtherRelease(error)
       // If the form is closed, the user can't send the entry again. So the outbox does it.
-      if (outboxItem && isUndecided && (!isSeen || isUnreachable(error)))
-        return moveToWaitingList(isSeen ? { ...outboxItem, contentHash: undefined } : outboxItem)
+      if (outboxItem && isUndecided && (!isSeen || isUnreachable(error))) {
+        const queuedWrite = await moveToWaitingList(outboxItem)
+        // Only now the form shows that the entry waits. If the page was closed before that, the user may type it again.
+        if (isFormOpen()) markSeen(id)
+        return queuedWrite
+      }
       // An entry that was saved before needn't wait any longer: its form asks whether the user means a second one.
       const staysInWaitingList = waitingItem && !isSavedBefore(error)
       if ((staysInWaitingList || !isSeen) && error instanceof ApiError)
