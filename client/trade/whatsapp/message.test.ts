@@ -78,8 +78,13 @@ test.each<[string, object]>([
   ['Mobile: iPhone 11 bina PTA', { pta: 'non_pta' }],
   ['Mobile: iPhone 11 PTA ❌', { pta: 'non_pta' }],
   ['Mobile: iPhone 11 PTA approved nahi', { pta: 'non_pta' }],
+  ['Mobile: iPhone 11 PTA nahin hai', { pta: 'non_pta' }],
+  ['Mobile: iPhone 11 PTA نہیں', { pta: 'non_pta' }],
+  ['Mobile: iPhone 11 PTA not done', { pta: 'non_pta' }],
+  ['Mobile: iPhone 11 PTA tax pending', { pta: 'non_pta' }],
   ['PTA: No', { pta: 'non_pta' }],
   ['Mobile: iPhone 11 PTA no open no repair', { pta: 'pta_approved' }],
+  ['Mobile: iPhone 15 PTA Non-Active', { pta: 'pta_approved' }],
   ['Condition: Open box', { condition: 'open_box' }],
   // Other words beside the value
   ['Price: 54,000 only\nPaid: 40,000 by cash\nUdhaar: 14,000 baqi', { price: 54_000, paid: 40_000, method: 'cash', udhaar: 14_000, unknown: [] }],

@@ -67,9 +67,9 @@ export const detectCondition = createDetector<DeviceCondition>({
 })
 
 export const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
-  // "PTA no open no repair" means an approved phone that nobody has opened or repaired.
+  // "PTA no open no repair" means an approved phone that nobody has opened or repaired, "PTA non-active" one that is new.
   non_pta:
-    /\b(n[./-]?pta|(no[nt]?|un|without|bina|b[ae]gh?air)\s*-?\s*(pta|approved))|(^|pta)[\s:(-]*((no[nt]?(?! [a-z])|pending|block(ed)?)\b|(approved?\s*)?(na?h?i\b|❌))/i,
+    /\b(n[./-]?pta|(no[nt]?|un|without|bina|b[ae]gh?air)\s*-?\s*(pta|approved))|(^|pta( tax)?)[\s:(-]*((no[nt]?(?![ -][a-z])|not (done|paid)|pending|block(ed)?)\b|(approved?\s*)?(na?h?in?\b|نہیں|❌))/i,
   jv: /\bjv\b/i,
   cpid: /cp\s*-?\s*id/i,
   pta_approved: /pta|approved/i,
