@@ -143,6 +143,8 @@ test.each<[string, EntryKind?]>([
   ['*SALE*\nBaqi: 14,000 cash'],
   ['*PAYMENT RECEIVED*\nAmount: 20,000 pending'],
   ['*PAYMENT RECEIVED*\nAmount: $500'],
+  ['*SALE*\nPrice: $1,200'],
+  ['*PURCHASE*\nCost: 1,200 AED'],
   ['*SALE*\nPrice: 42500*2'],
   ['*SALE*\nPrice: 2 x 54,000'],
   ['*SALE*\nPrice: 50-60k'],

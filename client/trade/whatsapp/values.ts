@@ -51,10 +51,14 @@ export const parsePhoneDetails = (model: string) =>
     pta: detectPtaStatus(model),
   })
 
-/** Parses a whole number. Returns `undefined` for two numbers, such as "40,000 + 5,000", because either could be meant. */
+/**
+ * Parses a whole number. Returns `undefined` for two numbers, such as "40,000 + 5,000", because either could be meant, and for
+ * foreign money.
+ */
 function parseAmount(value: string): number | undefined {
   const match = findAmount(value)
-  return match && Math.round(match.amount)
+  const isForeign = /[$€£]|\b(aed|dirham|usd|dollar)/i.test(value)
+  return match && !isForeign ? Math.round(match.amount) : undefined
 }
 
 /** Reads an amount with its payment method, such as "20 hazar online". Either of them may be missing. */

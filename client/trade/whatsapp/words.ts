@@ -53,7 +53,7 @@ const harmlessPatterns = [
 const harmlessWords = new RegExp(harmlessPatterns.map(({ source }) => source).join('|'), 'gi')
 
 /** Whether words beside an amount may change its meaning: "agle hafte" (next week), "baqi" (still to be paid), "HBL", "$". */
-export const hasUnclearWords = (words: string) => /[\p{L}\d\p{Sc}❌]/u.test(words.replace(harmlessWords, ''))
+export const hasUnclearWords = (words: string) => /[\p{L}\d$€£❌]/u.test(words.replace(harmlessWords, ''))
 export const removeUdhaarWords = (text: string) => text.replace(udhaarPattern, '')
 
 /** Whether a text may speak of money that is still to come: "Ali udhaar", "iPhone 12 (paise kal)" (money tomorrow). */
