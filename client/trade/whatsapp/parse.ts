@@ -5,7 +5,7 @@ import { isValidPhone } from '../../foundation/format/index.ts'
 import { findField, type MessageField } from './labels.ts'
 import { type EntryKind, getAgreedAmount, isSaleOrPurchase } from './message.ts'
 import { type ParsedValues, parsePhoneDetails, parseValue } from './values.ts'
-import { detectEntryKind, findMobileNumber, isHeading, reversesPayment } from './words.ts'
+import { detectEntryKind, findMobileNumber, isHeading } from './words.ts'
 
 export interface ParsedEntry extends ParsedValues {
   kind: EntryKind | null
@@ -103,10 +103,7 @@ function findKind(lines: Line[]): EntryKind | null {
   const kind = detectEntryKind(heading?.value ?? lines.map(({ value }) => value).join('\n')) ?? null
   // "Received" above a phone isn't a payment, and "Paid: 40,000" is also a line of a sale.
   const hasGoods = lines.some(({ field }) => field === 'mobile' || field === 'imeis' || field === 'cost')
-  const isReversed = lines.some(
-    (line) => (line === heading || line.field === 'person') && reversesPayment(kind, line.text),
-  )
-  return isSaleOrPurchase(kind) || (heading && !hasGoods && !isReversed) ? kind : null
+  return isSaleOrPurchase(kind) || (heading && !hasGoods) ? kind : null
 }
 
 /** Gives an amount the name that it has in this kind of entry: the price of a purchase is its cost. */

@@ -15,15 +15,10 @@ const kindPatterns: Record<EntryKind, RegExp> = {
   purchase: /purchased?|bought|\bbuy\b|khare?ed(?!ar)[ae]?|kharida(?!r)|خرید(?!ار)ا?/i,
   sale: /\b(sale|sold|sell)\b|bech[ai]|farokht|فروخت/i,
   received: /(payment\s*)?(received|recieved|w[au]sool|mile\b|aaye|وصول)/i,
-  // These words must come first: "Ali paid 5,000" means that the shop has received the money.
-  paid: /payment\s*paid|^\P{L}*(paid\b|adaigi|ada\s*kiy[ae]|gave\b|ادا)/iu,
+  // These words must come first: "Ali paid 5,000" and "Paid by Ali" mean that the shop has received the money.
+  paid: /payment\s*paid(?! by\b)|^\P{L}*(paid\b(?! by\b)|adaigi|ada\s*kiy[ae]|gave\b|ادا)/iu,
 }
 export const detectEntryKind = createDetector(kindPatterns)
-
-/** Whether a text may turn a payment round: "Paid by Ali" and "From: Ali" mean that the shop has received the money. */
-export const reversesPayment = (kind: EntryKind | null, text: string) =>
-  (kind === 'paid' && /(^|\s)(by|from|ne|se|نے|سے)(?![\p{L}\d])/iu.test(text)) ||
-  (kind === 'received' && /(^|\s)(by|to|ko|کو)(?![\p{L}\d])/iu.test(text))
 
 /** Whether a text says nothing but the kind of an entry. "Sold, paise kal" (money tomorrow) says more. */
 export function isHeading(text: string): boolean {
@@ -52,8 +47,8 @@ const harmlessPatterns = [
 ]
 const harmlessWords = new RegExp(harmlessPatterns.map(({ source }) => source).join('|'), 'gi')
 
-/** Whether words beside an amount may change its meaning: "agle hafte" (next week), "baqi" (still to be paid), "HBL", "$". */
-export const hasUnclearWords = (words: string) => /[\p{L}\d$€£❌]/u.test(words.replace(harmlessWords, ''))
+/** Whether words beside an amount may change its meaning: "agle hafte" (next week), "baqi" (still to be paid), "HBL". */
+export const hasUnclearWords = (words: string) => /[\p{L}\d]/u.test(words.replace(harmlessWords, ''))
 export const removeUdhaarWords = (text: string) => text.replace(udhaarPattern, '')
 
 /** Whether a text may speak of money that is still to come: "Ali udhaar", "iPhone 12 (paise kal)" (money tomorrow). */
