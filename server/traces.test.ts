@@ -602,7 +602,10 @@ test('an edit counts as a loss if the shop pays more than before, and names anot
   const bill = { party_id: ali.id, kind: 'walk_in', paid: 0 } as const
   const bought = await buy(manager, { ...bill, devices: [line] })
   const dearer = { ...bill, devices: [{ ...line, cost: 60_000 }], reason }
-  await expectOk(manager.post(`/purchases/${bought.id}/replace`, dearer))
+  const raised = await expectOk<{ id: string }>(manager.post(`/purchases/${bought.id}/replace`, dearer))
+  // On udhaar, nothing was paid before or after, so the prices tell the difference.
+  const cheaper = { ...bill, devices: [line], reason }
+  await expectOk(manager.post(`/purchases/${raised.id}/replace`, cheaper))
   const sale = { devices: [unitLine(phone, 45_000)] }
   const sold = await sell(manager, sale)
   const payment = { method: 'online', bank: 'Meezan Bank' }
@@ -619,6 +622,7 @@ test('an edit counts as a loss if the shop pays more than before, and names anot
   expect(rows.map(({ before, after, amount }) => [before, after, amount])).toEqual([
     ['— · 45,000', 'Ali · 0', -45_000],
     ['Cash (galla)', 'Bank', 0],
+    [60_000, 40_000, 20_000],
     [40_000, 60_000, -20_000],
     [5_000, 50_000, -45_000],
   ])

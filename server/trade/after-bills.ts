@@ -90,7 +90,9 @@ async function describeBillEdit(
     (edited[column] - previous[column]) * (kind === 'sale' ? 1 : -1)
   // Show what was paid if the total is the same, or if more money is missing there.
   const amountColumn =
-    !gain('total_paisa') || gain('paid_paisa') < gain('total_paisa') ? 'paid_paisa' : 'total_paisa'
+    !gain('total_paisa') || gain('paid_paisa') < Math.min(0, gain('total_paisa'))
+      ? 'paid_paisa'
+      : 'total_paisa'
   const listFields = ({ party, day, goods, account, [amountColumn]: amount }: BillVersion) => ({
     party,
     day: formatDay(day),
