@@ -17,7 +17,7 @@ export const StaffActivityRow = strictObject({
   today: AttendanceStatus.nullable(),
   sales_count: z.number(),
   sales_total: money,
-  /** The payments that the user received, including those with his sales. */
+  /** The payments that the user received, including those with his sales and for repairs. */
   received: money,
   purchases_count: z.number(),
   purchases_total: money,

@@ -304,6 +304,7 @@ async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
     'received from people',
     plus(hand.paid_with_bills, hand.udhaar_received, hand.borrowed, hand.taken_for_repairs),
     overview.payments.in.total,
+    sum(await read('/staff-activity'), 'received'),
   )
   same('still due', totals.due, sum(sales.rows, 'due'), sum(papers.by_status, 'due'))
   same('discounts', totals.discount, staff.totals.discount, sum(sales.by_user, 'discount'))

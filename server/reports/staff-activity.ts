@@ -10,6 +10,7 @@ import { repairingLabNameSql } from '../repairs/repair-sql.ts'
 import { isStaffOfShopSql } from '../users/staff.ts'
 import { isLiveBillInPeriodSql, unreturnedPaisaSql } from './figures/by-bill.ts'
 import { dayInPeriodSql, type Period, readPeriod, timestampInPeriodSql } from './figures/periods.ts'
+import { repairPaymentsSql } from './figures/repairs.ts'
 
 /** What each user did: his figures, and the activity log behind them. */
 export const staffActivity = defineRoutes((on) => {
@@ -31,8 +32,12 @@ const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 
       from purchase where ${isLiveBillInPeriodSql('purchase', shop, period)} group by 1
     ),
     received_payments as (
-      select user_id, sum(amount_paisa) as paisa from payment
-      where shop_id = ${shop} and ${dayInPeriodSql(period)} and direction = 'in' and voided_at is null group by 1
+      select user_id, sum(paisa) as paisa from (
+        select user_id, amount_paisa as paisa from payment
+        where shop_id = ${shop} and ${dayInPeriodSql(period)} and direction = 'in' and voided_at is null
+        union all
+        select user_id, paisa from ${repairPaymentsSql(shop)} payment where ${dayInPeriodSql(period)} and direction = 'in'
+      ) payment group by 1
     ),
     spent as (
       select user_id, sum(amount_paisa) as paisa from expense

@@ -51,7 +51,7 @@ export function StaffActivityTab() {
             badge={row.today && <AttendanceBadge status={row.today} />}
             figures={[
               ['activity.sales', `${row.sales_count} · ${formatWhole(row.sales_total)}`],
-              ['activity.receivedSales', formatWhole(row.received)],
+              ['activity.received', formatWhole(row.received)],
               ['activity.purchases', `${row.purchases_count} · ${formatWhole(row.purchases_total)}`],
               ['activity.expenses', formatWhole(row.expenses_total)],
               ['activity.repairs', row.repairs_count],

@@ -29,3 +29,15 @@ export const sumClosedRepairs = (tx: Transaction, shop: string, period: Period) 
       coalesce(sum(parts_cost_paisa) filter (where party_id is not null), 0)::bigint as parts_paisa,
       coalesce(sum(${labChargesSql}) filter (where party_id is not null), 0)::bigint as labs_paisa
     from repair_job where shop_id = ${shop} and ${dayInPeriodSql(period, 'closed_on')} and voided_at is null`)
+
+/**
+ * SQL for the money that customers have paid for repairs, and the shop has paid to labs. The payments come from the ledger, because
+ * a repair is paid on several days: an advance first, the rest later. A repair that was given back on udhaar has a payment of 0.
+ */
+export const repairPaymentsSql = (shop: string) => sql`(
+  select entry.party_id, user_id, entry.day, case money_reason when 'repair_parts' then 'out' else 'in' end as direction,
+    coalesce(debit_paisa + credit_paisa, 0) as paisa
+  from journal_entry entry
+  left join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and money_reason in ('repairs', 'repair_parts')
+  where entry.shop_id = ${shop} and type = 'repair' and not reversed and entry.party_id is not null
+)`

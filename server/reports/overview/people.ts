@@ -6,20 +6,13 @@ import { isLiveBillInPeriodSql } from '../figures/by-bill.ts'
 import { sumKhatasOn } from '../figures/khatas.ts'
 import { countPartiesByKinds } from '../figures/people.ts'
 import { dayInPeriodSql, type Period, readInChunks } from '../figures/periods.ts'
+import { repairPaymentsSql } from '../figures/repairs.ts'
 
 /** A card lists this many parties. The screen that it opens lists all of them. */
 const maxListedParties = 5
 
 /** Sums the money that parties have paid or received. Transfers, opening balances, expenses and refunds are left out. */
 export async function readPayments(tx: Transaction, shop: string, period: Period) {
-  // A repair is paid on several days: an advance first, the rest later. So read these payments from the ledger.
-  const repairPaymentsSql = (chunk: Period) => sql`
-    select entry.party_id, case money_reason when 'repairs' then 'in' else 'out' end,
-      sum(case money_reason when 'repairs' then debit_paisa - credit_paisa else credit_paisa - debit_paisa end)::bigint as paisa
-    from journal_entry entry
-    join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and money_reason in ('repairs', 'repair_parts')
-    where entry.shop_id = ${shop} and type = 'repair' and ${dayInPeriodSql(chunk, 'entry.day')} and not reversed and entry.party_id is not null
-    group by entry.id, entry.party_id, money_reason`
   const chunkPayments = await readInChunks(period, (chunk) =>
     listViaJson<PartyPayments>(
       tx,
@@ -32,7 +25,7 @@ export async function readPayments(tx: Transaction, shop: string, period: Period
         union all
         select party_id, 'out', paid_paisa from purchase where ${isLiveBillInPeriodSql('purchase', shop, chunk)} and paid_paisa > 0
         union all
-        ${repairPaymentsSql(chunk)}
+        select party_id, direction, paisa from ${repairPaymentsSql(shop)} payment where ${dayInPeriodSql(chunk)}
       ) moved group by party_id, direction`,
     ),
   )
