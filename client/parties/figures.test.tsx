@@ -26,7 +26,7 @@ testFigures({
       'bills · Rs. ': 'sold.value',
       'Phones bought from them': 'bought.phones',
       '1006 bills · Rs. ': 'bought.value',
-      'Received from them, without repairsRs. ': 'money.received_total',
+      'Received from themRs. ': 'money.received_total',
       'at the counter ': 'money.received_at_counter',
       '1011 · later ': 'money.received_later',
       'Paid to themRs. ': 'money.paid_total',

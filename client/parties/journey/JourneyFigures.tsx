@@ -55,7 +55,7 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
         </>
       )}
       <Figure
-        label="audit.journey.receivedWithoutRepairs"
+        label="audit.journey.received"
         help="party.j.received"
         value={formatMoney(money.received_total)}
         note={renderPaymentTimes(money.received_at_counter, money.received_later)}

@@ -72,7 +72,7 @@ function Journey({ party }: Props) {
                     {pick('audit.journey.first')} {renderDate(data.first_transaction)}
                   </span>
                 ) : (
-                  pick('audit.journey.noDealings')
+                  pick('audit.journey.none')
                 )}
                 {data.last_transaction && (
                   <span>
@@ -117,7 +117,7 @@ function Timeline({ events }: { events: JourneyEvent[] }) {
             size={18}
             className={`text-muted transition-transform ${isOpen ? 'rotate-180' : ''}`}
           />
-          <Text text={{ en: `${pick('audit.journey.dealings')} (${events.length})` }} bold />
+          <Text text={{ en: `${pick('audit.journey.timeline')} (${events.length})` }} bold />
         </button>
         <HelpButton term="party.j.timeline" size="sm" />
       </div>

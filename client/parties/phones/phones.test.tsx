@@ -134,7 +134,7 @@ test('a return in the journey leads to the bill of its goods', async () => {
       <CurrentUrl />
     </>,
   )
-  await tap(screen.getByRole('button', { name: /^Sales, purchases.*1/ }))
+  await tap(screen.getByRole('button', { name: /^Every dealing.*1/ }))
   await tap(screen.getByRole('button', { name: /SR-1/ }))
   screen.getByText('/sales/bill')
 })

@@ -1,4 +1,5 @@
 import type { Day } from '../../../contract/days.ts'
+import type { Direction } from '../../../contract/ledger/payments.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { JourneyEvent, PartyJourney } from '../../../contract/reports/parties.ts'
 import { readKhata } from '../../books/khata.ts'
@@ -11,6 +12,7 @@ import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../
 import type { BillKind } from '../../trade/bill-kinds.ts'
 import { lineProfitPaisaSql } from '../figures/by-bill.ts'
 import { allowedAsOfDay } from '../figures/periods.ts'
+import { repairPaymentsSql } from '../figures/repairs.ts'
 import { inRupees } from '../figures/rupees.ts'
 
 /** Everything that the shop has done with one party, up to today or an earlier day. */
@@ -25,10 +27,10 @@ async function readJourney(
   { id, as_of }: RequestTo<'GET /shop-audit/parties/:id/journey'>,
 ): Promise<PartyJourney> {
   const journey = await readPartyJourney(tx, asker.shop, id, allowedAsOfDay(asker, as_of))
-  const { documents, returns } = journey
+  const { documents, dealingDays, returns } = journey
   return {
-    first_transaction: documents.at(-1)?.date ?? null,
-    last_transaction: documents[0]?.date ?? null,
+    first_transaction: dealingDays[0] ?? null,
+    last_transaction: dealingDays.at(-1) ?? null,
     sold: inRupees(journey.sold),
     bought: inRupees(journey.bought),
     money: inRupees(journey.money),
@@ -50,6 +52,10 @@ async function readPartyJourney(tx: Transaction, shop: string, id: string, day: 
   const party = await readKhata(tx, shop, id)
   const documents = await listPartyDocuments(tx, shop, id, day)
   const unreturnedSums = await sumUnreturnedLines(tx, shop, id, day)
+  const repairPayments = await listViaJson<{ date: Day; direction: Direction; paisa: Paisa }>(
+    tx,
+    sql`select day as date, direction, paisa from ${repairPaymentsSql(shop)} payment where party_id = ${id} and day <= ${day}`,
+  )
   const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
     select coalesce(sum(debit_paisa - credit_paisa), 0)::bigint as balance_paisa
     from journal_line where shop_id = ${shop} and party_id = ${id} and day <= ${day}`)
@@ -60,6 +66,9 @@ async function readPartyJourney(tx: Transaction, shop: string, id: string, day: 
     kind: PartyDocument['kind'],
     figure: 'amount_paisa' | 'money_paisa' = 'amount_paisa',
   ) => sumOf(documentsOfKind(kind), (document) => document[figure])
+  const sumAtCounter = (kind: BillKind, repairDirection: Direction) =>
+    sumDocuments(kind, 'money_paisa') +
+    sumOf(repairPayments, ({ direction, paisa }) => (direction === repairDirection ? paisa : 0))
   const sumTrade = (kind: BillKind) => {
     // Subtract only returns of his own bills. The party may also have brought back goods that a walk-in customer had bought.
     const billIds = new Set(documentsOfKind(kind).map((bill) => bill.id))
@@ -75,6 +84,7 @@ async function readPartyJourney(tx: Transaction, shop: string, id: string, day: 
   return {
     party,
     documents,
+    dealingDays: [...documents, ...repairPayments].map(({ date }) => date).sort(),
     balance_paisa,
     sold: { ...sumTrade('sale'), phones: unreturnedSums.sold, profit_paisa: unreturnedSums.profit_paisa },
     bought: {
@@ -84,11 +94,11 @@ async function readPartyJourney(tx: Transaction, shop: string, id: string, day: 
       sourced_profit_paisa: unreturnedSums.sourced_profit_paisa,
     },
     money: {
-      received_total_paisa: sumDocuments('sale', 'money_paisa') + sumDocuments('payment_in'),
-      received_at_counter_paisa: sumDocuments('sale', 'money_paisa'),
+      received_total_paisa: sumAtCounter('sale', 'in') + sumDocuments('payment_in'),
+      received_at_counter_paisa: sumAtCounter('sale', 'in'),
       received_later_paisa: sumDocuments('payment_in'),
-      paid_total_paisa: sumDocuments('purchase', 'money_paisa') + sumDocuments('payment_out'),
-      paid_at_counter_paisa: sumDocuments('purchase', 'money_paisa'),
+      paid_total_paisa: sumAtCounter('purchase', 'out') + sumDocuments('payment_out'),
+      paid_at_counter_paisa: sumAtCounter('purchase', 'out'),
       paid_later_paisa: sumDocuments('payment_out'),
       refunded_to_them_paisa: sumDocuments('sale_return', 'money_paisa'),
     },
@@ -178,12 +188,8 @@ async function exportJourney(
 ) {
   const paper = await createPaper(tx, asker, query)
   const day = allowedAsOfDay(asker, as_of)
-  const { party, sold, bought, money, returns, documents, balance_paisa } = await readPartyJourney(
-    tx,
-    asker.shop,
-    id,
-    day,
-  )
+  const { party, sold, bought, money, returns, documents, dealingDays, balance_paisa } =
+    await readPartyJourney(tx, asker.shop, id, day)
   const secret = { secret: true }
   return exportReport(paper, {
     file: `journey-${id.slice(0, 8)}`,
@@ -192,18 +198,13 @@ async function exportJourney(
     person: { name: bilingualName(party.name, party.name_ur), details: [party.phone] },
     content: [
       figures([
-        figure('day', 'First dealing', 'پہلا سودا', documents.at(-1)?.date),
-        figure('day', 'Last dealing', 'آخری سودا', documents[0]?.date),
+        figure('day', 'First dealing', 'پہلا سودا', dealingDays[0]),
+        figure('day', 'Last dealing', 'آخری سودا', dealingDays.at(-1)),
         figure('count', 'Phones sold to them', 'جو موبائل انہیں بیچے', sold.phones),
         figure('money', 'Sold to them', 'انہیں بیچا', sold.value_paisa),
         figure('count', 'Phones bought from them', 'جو موبائل ان سے خریدے', bought.phones),
         figure('money', 'Bought from them', 'ان سے خریدا', bought.value_paisa),
-        figure(
-          'money',
-          'Received at the counter, without repairs',
-          'کاؤنٹر پر وصول، مرمت کے بغیر',
-          money.received_at_counter_paisa,
-        ),
+        figure('money', 'Received at the counter', 'کاؤنٹر پر وصول', money.received_at_counter_paisa),
         figure('money', 'Received later', 'بعد میں وصول', money.received_later_paisa),
         figure('money', 'Paid at the counter', 'کاؤنٹر پر ادا', money.paid_at_counter_paisa),
         figure('money', 'Paid later', 'بعد میں ادا', money.paid_later_paisa),

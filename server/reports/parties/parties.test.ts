@@ -403,6 +403,22 @@ test('the profit on a person counts covers too, and his phones are counted alone
   })
 })
 
+test('a customer who only had his phone repaired has paid at the counter', async () => {
+  await travelTo(days[0], '10:00')
+  const { owner } = await startShop()
+  const ali = await addParty(owner)
+  const repair = { party_id: ali.id, device_desc: 'Vivo', fault_text: 'dead', advance: 1_500 }
+  const { id } = await expectOk<{ id: string }>(owner.post('/repairs', repair))
+  await travelTo(days[1], '10:00')
+  await expectOk(owner.patch(`/repairs/${id}`, { labour: 4_500, status: 'repaired' }))
+  await expectOk(owner.post(`/repairs/${id}/deliver`, { paid: 3_000 }))
+  expect(await expectOk(owner.get(`/shop-audit/parties/${ali.id}/journey`))).toMatchObject({
+    first_transaction: days[0],
+    last_transaction: days[1],
+    money: { received_total: 4_500, received_at_counter: 4_500, received_later: 0 },
+  })
+})
+
 test('for two phones of a bill of three no more is asked than is left on it', async () => {
   const { owner } = await startShop()
   const ali = await addParty(owner)
