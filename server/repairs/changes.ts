@@ -73,7 +73,7 @@ async function changeStatus(
   if (status === 'returned_unrepaired') await returnUnrepaired(tx, asker, repair)
   else await setRepairStatus(tx, asker, repair, status)
   await logActivity(tx, asker, {
-    action: 'update',
+    action: 'status',
     entity: 'repair',
     ref: repair.no,
     security: status === 'returned_unrepaired' && (await describeLoweredBill(tx, asker.shop, repair, 0)),
@@ -126,7 +126,7 @@ async function saveRepairBill(
     update repair_job set labour_paisa = ${labour}, total_paisa = ${total} where shop_id = ${asker.shop} and id = ${repair.id}`)
   if (repair.status === 'received' && total > 0) await setRepairStatus(tx, asker, repair, 'diagnosed')
   await logActivity(tx, asker, {
-    action: 'update',
+    action: partsTotal > repair.total_paisa - repair.labour_paisa ? 'parts' : 'update',
     entity: 'repair',
     ref: repair.no,
     amount_paisa: total,

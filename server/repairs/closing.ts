@@ -87,7 +87,7 @@ async function closeRepair(
     where shop_id = ${asker.shop} and id = ${repair.id}`)
   await setRepairStatus(tx, asker, repair, 'delivered', handover.note)
   await logActivity(tx, asker, {
-    action: 'update',
+    action: 'deliver',
     entity: 'repair',
     ref: customerId ? repair.no : `${repair.no} · ${repair.device_desc}`,
     // Log the total of the bill. For a phone of the shop, which has no bill, log what was paid for the repair in cash.
@@ -247,11 +247,7 @@ async function addEventOrCloseRepair(
     await closeRepair(tx, asker, repair, { paid: 0, note: request.note })
   else {
     await returnUnrepaired(tx, asker, repair, request.note)
-    await logActivity(tx, asker, {
-      action: 'update',
-      entity: 'repair',
-      ref: repair.no,
-    })
+    await logActivity(tx, asker, { action: 'status', entity: 'repair', ref: repair.no })
   }
   return readDevice(tx, asker.shop, request.id)
 }

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { NewRepair, RepairJob } from '../../contract/repairs/repairs.ts'
-import type { StaffActivityRow } from '../../contract/reports/staff-activity.ts'
+import type { ActivityEntry, StaffActivityRow } from '../../contract/reports/staff-activity.ts'
 import type { StockCountResult } from '../../contract/stock/shelf.ts'
 import { formatDay } from '../core/documents/format.ts'
 import { checkBooks } from '../testing/books.ts'
@@ -300,8 +300,9 @@ describe('the shop’s own phone', () => {
     await expectOk(job.post('deliver', { paid: 1_300, outside_cost: 500 }))
     expect(await unit()).toMatchObject({ status: 'in_stock', faults: [], cost_price: 42_650 })
     expect(await ledger()).toEqual({ inventory: 44_000, cash: -500, people: -2_000, equity: -41_500 })
-    const [logged] = (await owner.get(`/staff-activity/${owner.id}/log`)).body
-    expect(logged).toMatchObject({ entity: 'repair', ref: `${job.no} · Samsung Galaxy A15`, amount: 500 })
+    const log = (await owner.get(`/staff-activity/${owner.id}/log`)).body
+    expect(log[0]).toMatchObject({ entity: 'repair', ref: `${job.no} · Samsung Galaxy A15`, amount: 500 })
+    expect(log.slice(0, 3).map(({ action }: ActivityEntry) => action)).toEqual(['deliver', 'update', 'parts'])
     await checkBooks(id)
   })
 
