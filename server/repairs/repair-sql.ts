@@ -12,9 +12,9 @@ export const repairStatusSql = (day: Day) => sql`case
   when repair_job.status = 'repaired' and ready_on <= ${day}::date - ${rawSql(String(daysUntilUnclaimed))} then 'unclaimed'
   else repair_job.status end`
 
-/** A repair is overdue only while there is work to do, not while the phone waits for its owner. */
+/** A repair is overdue until the phone is given back, also if the phone is ready. */
 export const isRepairOverdueSql = (day: Day) =>
-  sql`coalesce(closed_on is null and repair_job.status <> 'repaired' and promised_at < ${day}, false)`
+  sql`coalesce(closed_on is null and promised_at < ${day}, false)`
 
 export const isTripLateSql = (day: Day) =>
   sql`coalesce(trip.status = 'at_lab' and trip.expected_back < ${day}, false)`

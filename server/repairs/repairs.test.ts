@@ -804,16 +804,16 @@ test.each([
 test('the calendar makes a job overdue, a trip late and a ready phone unclaimed, and begins its warranty', async () => {
   await travelTo(days[0])
   const { owner, take } = await openDesk()
-  const [away, ready] = [await take({ promised_at: days[1] }), await take()]
+  const [away, ready] = [await take({ promised_at: days[1] }), await take({ promised_at: days[1] })]
   await away.send(undefined, { expected_back: days[1] })
   await ready.become('repaired')
   const rows = async (day: string) => travelTo(day).then(() => expectOk(owner.get('/repairs?open_only=true')))
   expect(await rows(days[1])).toMatchObject([
-    { status: 'repaired' },
+    { status: 'repaired', overdue: false },
     { overdue: false, at_lab: { late: false } },
   ])
   expect(await rows(addDays(days[0], 30))).toMatchObject([
-    { status: 'unclaimed' },
+    { status: 'unclaimed', overdue: true },
     { overdue: true, at_lab: { late: true } },
   ])
   expect((await away.read()).at_lab?.days).toBe(30)
