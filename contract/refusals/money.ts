@@ -45,11 +45,6 @@ export const moneyRefusals = {
     en: '{{name}} owes you nothing right now.',
     ur: '{{name}} کی طرف ابھی آپ کا کچھ باقی نہیں۔',
   },
-  nothing_due: {
-    status: 409,
-    en: 'Nothing is due from {{name}} yet. The next day is {{day}}.',
-    ur: '{{name}} نے ابھی کچھ ادا نہیں کرنا۔ اگلی تاریخ {{day}} ہے۔',
-  },
   no_phone: {
     status: 409,
     en: 'No mobile number is saved for {{name}}. Add it first.',

@@ -80,6 +80,9 @@ function createEnglishPhrases(settings: ShopSettings) {
     letter: (name: string, ...lines: string[]) =>
       `Assalam o Alaikum ${name},\n${lines.join('\n')}\n${thanks}`,
     khata: (amount: string) => `your khata at ${shopName} stands at ${amount}. Please pay it when you can.`,
+    /** A khata of which nothing is due before this day. */
+    khataBy: (amount: string, day: string) =>
+      `your khata at ${shopName} stands at ${amount}. The next payment is due on ${day}.`,
     /** Asks for the rest of the khata, in a reminder that already names installments or len-den. */
     restOfKhata: (amount: string) =>
       `${amount} is open on your khata at ${shopName}. Please pay it when you can.`,
@@ -107,6 +110,8 @@ function createUrduPhrases(settings: ShopSettings): ReturnType<typeof createEngl
     thanks,
     letter: (name, ...lines) => `السلام علیکم ${name}،\n${lines.join('\n')}\n${thanks}`,
     khata: (amount) => `${shopName} میں آپ کے کھاتے کا بقایا ${amount} ہے۔ براہِ کرم سہولت سے ادا کر دیں۔`,
+    khataBy: (amount, day) =>
+      `${shopName} میں آپ کے کھاتے کا بقایا ${amount} ہے۔ اگلی ادائیگی ${day} کو کرنی ہے۔`,
     restOfKhata: (amount) =>
       `${shopName} میں آپ کے کھاتے پر ${amount} باقی ہیں۔ براہِ کرم سہولت سے ادا کر دیں۔`,
     lending: (amount) =>

@@ -40,7 +40,7 @@ async function lettersOf(owner: TestUser, day: Day) {
   return waiting.map(({ body }) => [day.slice(5), ...body.match(telling)!].join(' ')).sort()
 }
 
-test('nobody is asked for what is not due, neither by hand nor by itself', async () => {
+test('nobody is asked for what is not due, unless the user chooses him alone', async () => {
   const owner = await openOn('2031-01-10')
   const ali = await owe(owner, 'Ali', { due_date: '2031-02-10' })
   await owe(owner, 'Sana', { installments: { months: 3, first_due: '2031-01-24' } })
@@ -56,7 +56,11 @@ test('nobody is asked for what is not due, neither by hand nor by itself', async
     owner.post('/notifications/reminders', { party_ids: null }),
   )
   expect(all.map(({ body }) => body)).toEqual([expect.stringContaining('Zain')])
-  expect((await owner.post('/notifications/reminders', { party_ids: [ali] })).code).toBe('nothing_due')
+  const [chosen] = await expectOk<NotificationMessage[]>(
+    owner.post('/notifications/reminders', { party_ids: [ali] }),
+  )
+  expect(chosen!.body).toContain('stands at Rs. 30,000. The next payment is due on 10-02-2031.')
+  await expectOk(owner.post(`/notifications/${chosen!.id}/mark-sent`))
 
   const letters = []
   for (let day = '2031-01-11'; day <= '2031-02-12'; day = addDays(day, 1))

@@ -3,7 +3,6 @@ import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { ReminderRow } from '../../contract/settings/messages.ts'
 import { readKhata } from '../books/khata.ts'
 import { emptySql, listViaJson, sql, type Transaction } from '../core/database/database.ts'
-import { formatDay } from '../core/documents/format.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { isReminderSql, type NewMessage, queueMessage, queueMessages } from '../core/messages.ts'
@@ -188,13 +187,19 @@ async function remindDebtors(
   // Remind each debtor of everything that is due. The daily reminders pass on only a part of it.
   const reminderMessages = debtors.flatMap((debtor) => composeReminder(messageLocale, debtor, debtor))
   if (request.party_ids?.length === 1 && !reminderMessages.length) {
-    const { name } = await readReminderRecipient(
+    // The user chose this party himself, so remind it of what it has promised for later, too.
+    const party = request.party_ids[0]!
+    const [debtor] = debtors
+    const { phone, owed, ...recipient } = await readReminderRecipient(
       tx,
       asker.shop,
-      request.party_ids[0]!,
-      debtors[0]?.owed_paisa ?? 0,
+      party,
+      debtor?.owed_paisa ?? 0,
     )
-    throw new Refusal('nothing_due', { name, day: formatDay(debtors[0]!.promised_on!) })
+    const { words: phrases, money: formatPaisa, day, nameOf } = messageLocale
+    const line = phrases.khataBy(formatPaisa(owed), day(debtor!.promised_on!))
+    const body = phrases.letter(nameOf(recipient), line)
+    reminderMessages.push({ topic: 'khata_reminder', about: party, party, recipient: phone, body })
   }
   return queueMessages(tx, asker.shop, reminderMessages)
 }

@@ -39,7 +39,7 @@ export function RemindersPage() {
   const debtorsQuery = useShopQuery(`${remindersPath}?min_days=${minDays}`)
   const messageServiceQuery = useShopQuery('/api/v1/notifications/provider')
   const isAutomatic = messageServiceQuery.data?.whatsapp_api ?? false
-  /** The number of people who can get a reminder. Those without a phone number or without a due amount get none. */
+  /** The number of people whom "Send to all" reminds: they have a phone number, and their money is due. */
   const reachableCount = debtorsQuery.data?.filter(({ phone, due }) => phone && due).length ?? 0
   const sendMutation = useMutation({
     async mutationFn({ recipient, chat }: ReminderTask): Promise<ReminderResultProps> {
@@ -164,7 +164,7 @@ function DebtorRow({ row, isSending, disabled, onRemind }: RowProps) {
             type="button"
             aria-label={`${pick('remind.send')} ${name}`}
             aria-busy={isSending || undefined}
-            disabled={disabled || !phone || !due}
+            disabled={disabled || !phone}
             onClick={onRemind}
             className={`grid size-11 shrink-0 place-items-center rounded-full bg-emerald text-white transition enabled:hover:shade active:scale-95 disabled:opacity-40 ${isSending ? 'animate-pulse' : ''}`}
           >
