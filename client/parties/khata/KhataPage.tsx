@@ -36,7 +36,7 @@ import { type BalanceSide, BalanceTile } from './BalanceTile.tsx'
 export function KhataPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
-  const [chosenSide, setSide] = useSideFromUrl()
+  const [side, setSide] = useSideFromUrl()
   const [search, setSearch] = useHistoryState('q', '')
   const q = useDebouncedText(search)
   const partiesQuery = usePartiesQuery(q ? { q } : { with_balance: true })
@@ -48,12 +48,6 @@ export function KhataPage() {
   // Whether the list contains everybody with a balance, and not only the results of a search. Only then can the people be
   // counted.
   const isFullList = !search && !partiesQuery.isPlaceholderData
-  // A search ignores the chosen filter ("they owe" or "we owe"), because the party may have no balance.
-  const side = q ? undefined : chosenSide
-  function showSide(newSide?: BalanceSide) {
-    setSearch('')
-    setSide(newSide)
-  }
   const shownParties = side === 'get' ? debtors : side === 'give' ? creditors : partiesQuery.data
   const openOnlyMatch = useOnlyMatch({
     search,
@@ -99,14 +93,14 @@ export function KhataPage() {
               total={totals?.receivable}
               peopleCount={isFullList ? debtors?.length : undefined}
               chosenSide={side}
-              onChoose={showSide}
+              onChoose={setSide}
             />
             <BalanceTile
               side="give"
               total={totals?.payable}
               peopleCount={isFullList ? creditors?.length : undefined}
               chosenSide={side}
-              onChoose={showSide}
+              onChoose={setSide}
             />
           </Figures>
           <SearchBox

@@ -78,6 +78,8 @@ test('the khata shows one side when its total is tapped, and a search finds thos
   typeText(screen.getByRole('textbox'), 'a')
   await screen.findByText('Chand')
   expect(screen.queryByText(/people/)).toBeNull()
+  await press(/^I have to give/)
+  expect(names()).toEqual(['Bilal'])
   await press(/Bilal/)
   expect(screen.getByTestId('address').textContent).toBe('/parties/Bilal')
 })
