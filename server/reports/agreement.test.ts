@@ -451,7 +451,7 @@ async function proveReasons({ read, same, hand }: ReportComparer) {
     'expenses paid',
     plus(day.expenses, -hand.expenses_in_goods),
     day.went_out.expenses,
-    cash.out.expenses ?? 0,
+    plus(cash.out.expenses, -hand.drawings, -hand.tax_paid),
   )
 }
 

@@ -6,10 +6,7 @@ import { moneyMovesSql } from '../../books/cash-accounts.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { mapDays, type Period } from './periods.ts'
 
-/*
- * Money in and out, by reason. What the owner took for himself and sales tax paid to the government are not expenses: their
- * reason is `other_out`.
- */
+/* Money in and out, by reason. */
 
 /** The reasons for money in and money out, in the order in which reports list them, each with its heading in the day report. */
 export const moneyReasons = {
@@ -52,10 +49,18 @@ export interface MoneyFlows {
   liveAmount: (reason: MoneyReason) => Paisa
 }
 
-/** Sums the money in and out of all money accounts together. `forAccount(id)` returns the same sums for one account. */
-export async function readMoneyFlows(tx: Transaction, shop: string, period: Period) {
+/**
+ * Sums the money in and out of all money accounts together. `forAccount(id)` returns the same sums for one account.
+ * `drawingsReason`: the reason for what the owner took for himself, and for sales tax paid to the government.
+ */
+export async function readMoneyFlows(
+  tx: Transaction,
+  shop: string,
+  period: Period,
+  drawingsReason: MoneyReason = 'other_out',
+) {
   const moves = await tx.list<Move>(sql`
-    select cash_account_id, reason, sum(in_paisa)::bigint as "in", sum(out_paisa)::bigint as out, sum(live_net_paisa)::bigint as live
+    select cash_account_id, replace(reason, 'other_out', ${drawingsReason}) as reason, sum(in_paisa)::bigint as "in", sum(out_paisa)::bigint as out, sum(live_net_paisa)::bigint as live
     from ${moneyMovesSql(shop, period)} move group by 1, 2`)
   return {
     ...sumFlows(moves),

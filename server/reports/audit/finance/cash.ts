@@ -28,7 +28,7 @@ const explanations = [
  * went into and out of this account. `as_of`: the balance on the day that the user has chosen, or else at the end of the period.
  */
 export async function readAuditCash(tx: Transaction, asker: Asker, period: AuditPeriod): Promise<AuditCash> {
-  const moneyFlows = await readMoneyFlows(tx, asker.shop, period)
+  const moneyFlows = await readMoneyFlows(tx, asker.shop, period, 'expenses')
   const allAccounts = await listMoneyAccountsOn(tx, asker.shop, balanceDays(period, asker.day))
   const sumBalances = (day: BalanceDayName, accounts = allAccounts) =>
     toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
