@@ -42,7 +42,7 @@ export function PricesTab({ range }: { range: DateRange }) {
           ))}
         </CardList>
       )}
-      <VirtualRows rows={data.rows} keyOf={(_, index) => index} empty="ov.nothing">
+      <VirtualRows rows={data.rows} keyOf={(_, index) => index} empty="prices.none">
         {(change) => <PriceChangeRow change={change} />}
       </VirtualRows>
       <NewestOnlyNote
