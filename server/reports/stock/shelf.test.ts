@@ -75,6 +75,8 @@ test('the list for customers has only what they can buy, equal phones once with 
   const list = await read(owner, '/exports/stock?status=all&copy=customer&format=csv')
   expect(list.match(/\d+,\d{5,}/g)).toEqual(['2,51000', '1,49000'])
   expect(list).not.toMatch(/\d{6}/)
+  // The shop's own list has all that is on the shelf, also the faulty one.
+  expect((await read(owner, '/exports/stock?format=csv')).match(/\d{15}/g)).toHaveLength(5)
 })
 
 test('a sticker and the staff’s price list say that a phone is locked, and no sticker is printed for the unit of another shop', async () => {

@@ -5,6 +5,7 @@ import {
   sortRowsBy,
   stockColumnKeys,
 } from '../../../contract/stock/lists.ts'
+import { shelfStatuses } from '../../../contract/stock/values.ts'
 import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { searchWithSpellingCorrection } from '../../catalogue/goods-search.ts'
 import { emptySql, sql, type Transaction } from '../../core/database/database.ts'
@@ -29,12 +30,13 @@ const forSaleClause = sql`and device.status = 'in_stock' and device.reserved_par
   and device.verification_status <> 'flagged' and not ${isLockedSql}`
 
 async function exportStock(tx: Transaction, asker: Asker, request: StockExportRequest) {
-  const { copy: priceListFor, statuses, status = statuses.length ? 'all' : 'in_stock' } = request
+  const { copy: priceListFor, status } = request
+  const statuses = status || request.statuses.length ? request.statuses : [...shelfStatuses]
   const requestedPaper = await createPaper(tx, asker, request)
   // A price list is given to other people, so it never shows secrets, whoever prints it.
   const paper = priceListFor ? { ...requestedPaper, showsSecrets: false } : requestedPaper
   const createFilter = (q = request.q) =>
-    sql`${unitFilterSql(asker, { ...request, status, q })} ${priceListFor === 'customer' ? forSaleClause : emptySql}`
+    sql`${unitFilterSql(asker, { ...request, statuses, q })} ${priceListFor === 'customer' ? forSaleClause : emptySql}`
   // Tolerate typing errors as on the screen: "samsng" finds Samsung.
   const [filter = createFilter()] = await searchWithSpellingCorrection(
     tx,
