@@ -123,8 +123,8 @@ export type PartyUnitChoice = z.output<typeof PartyUnitChoice>
 const dueAmount = secret(money, (due) => due.document_type === 'purchase')
 
 /**
- * What is still owed on a bill for the phones that the user has selected. `device_id` is set if the bill also has other unpaid
- * phones, so that a payment doesn't pay for those.
+ * What is still owed on a bill for the phones that the user has selected. `device_id` is set if more is due on the bill, so that a
+ * payment pays only for these phones.
  */
 export const PartyUnitDue = strictObject({
   document_type: z.enum(['invoice', 'purchase']),

@@ -302,6 +302,25 @@ test('money for some phones of a party pays the oldest bill first, and names a p
   expect(rest).toEqual(rows.slice(2))
 })
 
+test('money for the phones of a bill pays them in full, and nothing else on the bill', async () => {
+  const { owner } = await startShop()
+  const ali = await addParty(owner)
+  const phone = await enterPhone(owner)
+  const { lines } = await sell(owner, {
+    party_id: ali.id,
+    devices: [unitLine(phone, 50_000)],
+    misc: [{ description: 'Cover', qty: 1, unit_price: 1_500 }],
+    paid: 0,
+  })
+  for (const phones of [`line_id=${lines[0]!.id}`, `model_id=${phone.model_id}`]) {
+    const [due] = await expectOk<PartyUnitDue[]>(
+      owner.get(`/parties/${ali.id}/units/due?role=sold_to&${phones}`),
+    )
+    await pay(owner, ali, 'in', 25_000, { allocations: [{ ...due, amount: 25_000 }] })
+  }
+  expect((await owner.get(`/parties/${ali.id}/units`)).body).toMatchObject({ receivable: 0, other: 1_500 })
+})
+
 test('of his money that the shop holds each phone says as much as its bill', async () => {
   const { owner } = await startShop()
   const ali = await addParty(owner)

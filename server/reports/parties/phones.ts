@@ -55,7 +55,7 @@ async function readPartyUnits(
 
 /** What is still owed on one phone, or on all phones of a model on one bill. */
 interface UnpaidAmount {
-  bill: Pick<UnitDeal['bill'], 'type' | 'id' | 'no'>
+  bill: Pick<UnitDeal['bill'], 'type' | 'id' | 'no' | 'due_paisa'>
   brand_id: string
   model_id: string
   paisa: Paisa
@@ -67,8 +67,8 @@ interface UnpaidAmount {
 interface UnpaidBill {
   bill: UnpaidAmount['bill']
   total_paisa: Paisa
-  due_paisa: Paisa
   has_return: boolean
+  has_only_units: boolean
   models: { brand_id: string; model_id: string; agreed_paisa: Paisa; unreturned_paisa: Paisa }[]
 }
 
@@ -81,21 +81,21 @@ const createUnitFilter = (filter: UnitFilter) => (candidate: UnitFilter) =>
 
 /**
  * Lists what is still owed on phones, the oldest bill first. A dealer's bills can contain thousands of phones, so single phones
- * are read only if necessary.
+ * are read only if necessary. `filter`: the phones that a payment is for.
  */
 async function listUnpaidAmounts(
   tx: Transaction,
   shop: string,
   party: string,
   role: Role,
-  filter: UnitFilter = {},
+  filter?: UnitFilter,
 ) {
   const billTable = rawSql(billKindByRole[role])
   const bills = await listViaJson<UnpaidBill>(
     tx,
     sql`
-    select json_build_object('type', ${role === 'sold_to' ? 'invoice' : 'purchase'}::text, 'id', bill.id, 'no', bill.no) as bill,
-      bill.total_paisa, due_paisa, exists (
+    select json_build_object('type', ${role === 'sold_to' ? 'invoice' : 'purchase'}::text, 'id', bill.id, 'no', bill.no, 'due_paisa', due_paisa) as bill,
+      bill.total_paisa, sum(lot.agreed_paisa) = bill.total_paisa as has_only_units, exists (
         select from bill_return where shop_id = bill.shop_id and ${billTable}_id = bill.id and voided_at is null
       ) as has_return, json_agg(json_build_object('brand_id', brand_id, 'model_id', model_id,
         'agreed_paisa', lot.agreed_paisa, 'unreturned_paisa', lot.agreed_paisa - lot.returned_paisa)) as models
@@ -104,11 +104,13 @@ async function listUnpaidAmounts(
     join bill_model lot on lot.shop_id = bill.shop_id and bill_id = bill.id
     join model on model.id = model_id
     where bill.shop_id = ${shop} and bill.party_id = ${party} and bill.voided_at is null
-      ${filter.line_id ? sql`and bill.id = (select ${billTable}_id from ${billTable}_line where shop_id = ${shop} and id = ${filter.line_id})` : emptySql}
+      ${filter?.line_id ? sql`and bill.id = (select ${billTable}_id from ${billTable}_line where shop_id = ${shop} and id = ${filter.line_id})` : emptySql}
     group by bill.shop_id, bill.id, due_paisa order by bill.day, bill.created_at`,
   )
-  const canSplitByModel = ({ models }: UnpaidBill) =>
-    !filter.line_id && (models.every(createUnitFilter(filter)) || !models.some(createUnitFilter(filter)))
+  const canSplitByModel = ({ models, has_only_units }: UnpaidBill) =>
+    !filter ||
+    (!filter.line_id &&
+      (models.every(createUnitFilter(filter)) ? has_only_units : !models.some(createUnitFilter(filter))))
   const amountsByModel = bills.map((bill) => (canSplitByModel(bill) ? splitByModel(bill) : undefined))
   const unsplitBillIds = bills.filter((_, index) => !amountsByModel[index]).map(({ bill }) => bill.id)
   const phoneAmounts = unsplitBillIds.length ? await listUnpaidPhones(tx, shop, role, unsplitBillIds) : []
@@ -123,19 +125,18 @@ async function listUnpaidAmounts(
 function splitByModel({
   bill,
   total_paisa,
-  due_paisa,
   has_return,
+  has_only_units,
   models,
 }: UnpaidBill): UnpaidAmount[] | undefined {
   const createUnpaidAmount = ({ brand_id, model_id }: UnpaidBill['models'][number], paisa: Paisa) => [
     { bill, brand_id, model_id, paisa },
   ]
-  if (due_paisa === total_paisa && !has_return)
+  if (bill.due_paisa === total_paisa && !has_return)
     return models.flatMap((model) => createUnpaidAmount(model, model.agreed_paisa))
   const [unreturnedModel, ...otherModels] = models.filter(({ unreturned_paisa }) => unreturned_paisa > 0)
-  const hasOnlyUnits = sumOf(models, ({ agreed_paisa }) => agreed_paisa) === total_paisa
-  return unreturnedModel && !otherModels.length && hasOnlyUnits
-    ? createUnpaidAmount(unreturnedModel, due_paisa)
+  return unreturnedModel && !otherModels.length && has_only_units
+    ? createUnpaidAmount(unreturnedModel, bill.due_paisa)
     : undefined
 }
 
@@ -168,16 +169,15 @@ async function listUnitsDue(
 ): Promise<PartyUnitDue[]> {
   if (role === 'bought_from' && !canManage(asker)) return []
   const unpaidAmounts = await listUnpaidAmounts(tx, asker.shop, id, role, filter)
-  const partlySelectedBillIds = new Set(
-    unpaidAmounts
-      .filter((unpaidAmount) => !createUnitFilter(filter)(unpaidAmount))
-      .map(({ bill }) => bill.id),
-  )
+  const selectedAmounts = unpaidAmounts.filter(createUnitFilter(filter))
+  const selectedPaisaByBill = new Map<string, Paisa>()
+  for (const { bill, paisa } of selectedAmounts)
+    selectedPaisaByBill.set(bill.id, (selectedPaisaByBill.get(bill.id) ?? 0) + paisa)
   const dues = new Map<string, Omit<PartyUnitDue, 'remaining'> & { paisa: Paisa }>()
-  for (const { bill, device_id, paisa } of unpaidAmounts.filter(createUnitFilter(filter))) {
-    // If only some phones of the bill were selected, include the phone's id. Otherwise the payment would also pay for the other
-    // phones.
-    const unitField = partlySelectedBillIds.has(bill.id) && { device_id }
+  for (const { bill, device_id, paisa } of selectedAmounts) {
+    // If more is due on the bill than for the selected phones, include the phone's id. Otherwise the payment would also pay for the
+    // other phones and for accessories.
+    const unitField = selectedPaisaByBill.get(bill.id)! < bill.due_paisa && { device_id }
     const key = unitField ? `${bill.id} ${device_id}` : bill.id
     dues.set(key, {
       document_type: bill.type,
