@@ -51,8 +51,8 @@ test('a khata tells in words what was bought, paid, handed back and corrected, o
     [`Kept by the shop from ${back.no}`, 2_000],
     [`Bill ${moved.no}`, 45_000],
     [`Paid with ${moved.no}`, -10_000],
-    [`Bill ${moved.no} · Moved from Ali to Bilal`, -45_000],
-    [`Paid with ${moved.no} · Moved from Ali to Bilal`, 10_000],
+    [`Bill ${moved.no} · Customer corrected`, -45_000],
+    [`Paid with ${moved.no} · Customer corrected`, 10_000],
   ])
   expect(rows.slice(1, 4).map(({ memo_ur }) => memo_ur)).toEqual([
     `بل ${sale.no} کے ساتھ ادا`,
@@ -60,8 +60,8 @@ test('a khata tells in words what was bought, paid, handed back and corrected, o
     `ادائیگی ${payment.no} · درست کیا گیا، نیا اندراج ${edited.body.no}`,
   ])
   expect((await read(bilal)).map(({ memo, debit, credit }) => [memo, debit - credit])).toEqual([
-    [`Bill ${moved.no} · Moved from Ali to Bilal`, 45_000],
-    [`Paid with ${moved.no} · Moved from Ali to Bilal`, -10_000],
+    [`Bill ${moved.no} · Customer corrected`, 45_000],
+    [`Paid with ${moved.no} · Customer corrected`, -10_000],
     [`Bought by the shop, ${purchase.no}`, -20_000],
     [`Paid by the shop with ${purchase.no}`, 5_000],
     [`Paid with ${purchase.no}, corrected`, -1_000],

@@ -130,10 +130,13 @@ function findEntryWords(
 }
 
 /** Returns the note of a khata row: that its entry was undone or edited, or else the translated memo. */
-function findNote({ reversal_kind, memo }: KhataEntry): KhataWords | null {
+function findNote({ type, reversal_kind, memo }: KhataEntry): KhataWords | null {
   if (reversal_kind === 'void') return toKhataWords('Undone', 'Mansookh', 'منسوخ')
   if (reversal_kind && !memo?.startsWith('Edited, replaced by '))
     return toKhataWords('Edited', 'Durust kiya gaya', 'درست کیا گیا')
+  // The memo of a moved bill names both customers, and each of them gets his khata on paper.
+  if (type === 'invoice' && memo?.startsWith('Moved from '))
+    return toKhataWords('Customer corrected', 'Gahak durust kiya gaya', 'گاہک درست کیا گیا')
   return isCorrection(memo) ? null : translateMemo(memo)
 }
 
