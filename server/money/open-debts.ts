@@ -68,22 +68,26 @@ export const isAskedForOn =
   ({ asked_from }: OpenDebt) =>
     !asked_from || asked_from <= day
 
-/** Sorts debts in the order in which payments pay them: first what is asked for today, then what is promised for later. */
+/**
+ * Sorts debts in the order in which payments pay them: first what is asked for today, then what is promised for later, and then
+ * money that was paid in advance, because nobody is asked for that.
+ */
 export const sortForPayment = (debts: OpenDebt[], day: Day): OpenDebt[] => [
-  ...debts.filter(isAskedForOn(day)),
+  ...debts.filter((debt) => debt.type !== 'payment' && isAskedForOn(day)(debt)),
   ...debts
     .filter((debt) => !isAskedForOn(day)(debt))
     .sort((a, b) => (a.asked_from! < b.asked_from! ? -1 : 1)),
+  ...debts.filter((debt) => debt.type === 'payment'),
 ]
 
 /** Whether it is a debt for goods or work, and not for money that was given. */
 export const isDocument = ({ type }: OpenDebt) => type !== 'payment' && type !== 'lending'
 
 /**
- * Sorts debts in the order in which other money on the khata covers them: bills come last, the oldest first. `left-to-pay.ts` uses the
- * same order.
+ * Sorts debts in the order in which other money on the khata covers them: first money that was paid in advance, and bills last, the
+ * oldest first. `left-to-pay.ts` uses the same order.
  */
 export const sortInCoveringOrder = (debts: OpenDebt[]): OpenDebt[] => {
-  const isBill = (debt: OpenDebt) => isDocument(debt) && !debt.is_credit
-  return debts.toSorted((a, b) => Number(isBill(a)) - Number(isBill(b)))
+  const rank = (debt: OpenDebt) => (debt.type === 'payment' ? 0 : isDocument(debt) && !debt.is_credit ? 2 : 1)
+  return debts.toSorted((a, b) => rank(a) - rank(b))
 }

@@ -78,15 +78,21 @@ export async function listDebtors(
         ${partyFilterSql(sql`party_id`)}
       group by party_id
     ),
+    -- Without what the shop has paid in advance: the party owes goods for it, not money.
+    owed as (
+      select party_id, sum(case direction when 'in' then due_paisa else credit_paisa end)::bigint as paisa from debt
+      where shop_id = ${shop} and document_type <> 'payment' and settled_paisa <> amount_paisa ${partyFilterSql(sql`party_id`)}
+      group by party_id
+    ),
     reminded as (
       select record_id, max(sent_at) as at from message
       where shop_id = ${shop} and ${isReminderSql} and status = 'sent' group by record_id
     )
-    select id as party_id, name, name_ur, phone, ${phoneOrCitySql} as phone_or_city, balance_paisa as owed_paisa, ${day}::date - last_entry_on as days_since,
+    select id as party_id, name, name_ur, phone, ${phoneOrCitySql} as phone_or_city, least(balance_paisa, owed.paisa) as owed_paisa, ${day}::date - last_entry_on as days_since,
       moment(reminded.at) as last_reminded_at, coalesce(promised_lending_paisa, 0) as promised_lending_paisa,
       coalesce(overdue_lending_paisa, 0) as overdue_lending_paisa, promised_on, coalesce(promised_bills, '[]') as promised_bills
-    from party left join reminded on record_id = party.id left join promised on promised.party_id = party.id
-    where shop_id = ${shop} and balance_paisa > 0 ${partyFilterSql(sql`id`)}
+    from party join owed on owed.party_id = party.id left join reminded on record_id = party.id left join promised on promised.party_id = party.id
+    where shop_id = ${shop} and least(balance_paisa, owed.paisa) > 0 ${partyFilterSql(sql`id`)}
       ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : emptySql}
     order by last_entry_on, balance_paisa desc, id`,
   )
