@@ -167,7 +167,7 @@ test('who is late with an installment is also asked for the next one when it is 
   expect(await readDue()).toBe(0)
 })
 
-test('nobody is asked for what he was paid in advance', async () => {
+test('nobody is asked for what he was paid in advance, or for less than a rupee', async () => {
   const owner = await openOn('2031-01-10')
   const { id: party_id } = await addParty(owner, 'Hamza')
   const readRow = async () => (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]
@@ -175,10 +175,12 @@ test('nobody is asked for what he was paid in advance', async () => {
     expectOk(owner.post('/payments', { party_id, direction, amount }))
   await pay('out', 30_000)
   expect(await readRow()).toBeUndefined()
-  await sell(owner, { party_id, misc: [{ description: 'Cover', qty: 1, unit_price: 2_000 }], paid: 0 })
-  expect(await readRow()).toMatchObject({ due: 2_000 })
+  await sell(owner, { party_id, misc: [{ description: 'Cover', qty: 1, unit_price: 2_000.12 }], paid: 0 })
+  expect(await readRow()).toMatchObject({ due: 2_000.12 })
   await pay('in', 2_000)
   expect(await readRow()).toBeUndefined()
+  await sell(owner, { party_id, ...cover, due_date: '2031-05-10' })
+  expect(await readRow()).toMatchObject({ due: 0, due_on: '2031-05-10' })
 })
 
 test('whom the shop owes something, too, is asked for no more than he owes in all, and only for what is due', async () => {

@@ -52,6 +52,9 @@ interface OwingParty {
 }
 export type Debtor = OwingParty & Claims
 
+/** Nobody is asked for less than a rupee. It remains if a bill with tax is paid in whole rupees. */
+const minReminderPaisa = 100
+
 /**
  * Lists the parties that owe the shop money that is due. The party whose khata has been without a new entry for longest comes
  * first.
@@ -92,7 +95,7 @@ export async function listDebtors(
       moment(reminded.at) as last_reminded_at, coalesce(promised_lending_paisa, 0) as promised_lending_paisa,
       coalesce(overdue_lending_paisa, 0) as overdue_lending_paisa, promised_on, coalesce(promised_bills, '[]') as promised_bills
     from party join owed on owed.party_id = party.id left join reminded on record_id = party.id left join promised on promised.party_id = party.id
-    where shop_id = ${shop} and least(balance_paisa, owed.paisa) > 0 ${partyFilterSql(sql`id`)}
+    where shop_id = ${shop} and least(balance_paisa, owed.paisa) >= ${minReminderPaisa} ${partyFilterSql(sql`id`)}
       ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : emptySql}
     order by last_entry_on, balance_paisa desc, id`,
   )
@@ -124,13 +127,14 @@ export async function listDebtors(
     // Everything on the khata is due, except what the party has promised for later.
     const duePaisa = Math.max(0, debtor.owed_paisa - promisedPaisa)
     const lending_paisa = Math.min(overdue_lending_paisa, duePaisa)
+    const khataPaisa = duePaisa - lending_paisa - duePlansPaisa
     const [nextDueDay] = partyPlans.flatMap((plan) => plan.next_due ?? [])
     // Don't copy the objects: with thousands of parties, that takes longer than the query.
     return Object.assign(debtor, {
       promised_on: [debtor.promised_on ?? [], nextDueDay ?? []].flat().sort()[0] ?? null,
       plans,
       lending_paisa,
-      khata_paisa: Math.max(0, duePaisa - lending_paisa - duePlansPaisa),
+      khata_paisa: khataPaisa < minReminderPaisa ? 0 : khataPaisa,
     })
   })
 }
