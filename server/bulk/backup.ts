@@ -22,21 +22,25 @@ import { listShopIds } from '../users/businesses.ts'
  * being read.
  */
 export const backup = defineRoutes((on) => {
-  on.get('/plan/backup', { who: owner, heavy: true, ownTransactions: true }, async (database, asker) => {
-    const tables = await database.snapshot(async (tx) => {
-      const allTables = await listTables(tx)
-      await logActivity(tx, asker, { action: 'export', entity: 'backup' })
-      return allTables
-    })
-    return new DeferredAnswer(
-      async (files) =>
-        new FileAnswer(
-          'application/zip',
-          Readable.from(zip(listZipEntries(database, asker, tables, files))),
-          `veltora-backup-${asker.day}.zip`,
-        ),
-    )
-  })
+  on.get(
+    '/plan/backup',
+    { who: owner, needsMuchMemory: true, ownTransactions: true },
+    async (database, asker) => {
+      const tables = await database.snapshot(async (tx) => {
+        const allTables = await listTables(tx)
+        await logActivity(tx, asker, { action: 'export', entity: 'backup' })
+        return allTables
+      })
+      return new DeferredAnswer(
+        async (files) =>
+          new FileAnswer(
+            'application/zip',
+            Readable.from(zip(listZipEntries(database, asker, tables, files))),
+            `veltora-backup-${asker.day}.zip`,
+          ),
+      )
+    },
+  )
 })
 
 async function* listZipEntries(

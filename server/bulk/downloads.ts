@@ -19,18 +19,22 @@ import { findSheetDefinition } from './sheets/index.ts'
 
 /** The files that a user can download for a sheet: a template to fill in, or the shop's own records in the same columns. */
 export const downloads = defineRoutes((on) => {
-  on.get('/bulk/template/:kind', { who: ownerOrManager, heavy: true }, async (tx, asker, { kind, lang }) => {
-    const definition = findSheetDefinition(kind)
-    const rows = definition.samples.map((cells) =>
-      cells.map((cell) => (cell === null || typeof cell === 'number' ? cell : localizeText(cell, lang))),
-    )
-    const columnChoices = await definition.listChoices(tx, asker.shop)
-    return renderWorkbook(`${kind}-template`, definition, columnChoices, lang, {
-      rows,
-      areSamples: true,
-      emptyRowCount: maxRows,
-    })
-  })
+  on.get(
+    '/bulk/template/:kind',
+    { who: ownerOrManager, needsMuchMemory: true },
+    async (tx, asker, { kind, lang }) => {
+      const definition = findSheetDefinition(kind)
+      const rows = definition.samples.map((cells) =>
+        cells.map((cell) => (cell === null || typeof cell === 'number' ? cell : localizeText(cell, lang))),
+      )
+      const columnChoices = await definition.listChoices(tx, asker.shop)
+      return renderWorkbook(`${kind}-template`, definition, columnChoices, lang, {
+        rows,
+        areSamples: true,
+        emptyRowCount: maxRows,
+      })
+    },
+  )
   on.get('/bulk/export/:kind', { who: ownerOrManager, toleratesChanges: true }, exportSheet)
 })
 

@@ -31,7 +31,7 @@ export const imports = defineRoutes((on) => {
   const importRouteOptions = {
     who: ownerOrManager,
     uploadMegabytes: 5,
-    heavy: true,
+    needsMuchMemory: true,
     ownTransactions: true,
     prepare: (_: unknown, __: Asker, { kind, file }: ImportRequest) =>
       findSheetTable(findSheetDefinition(kind), file.bytes),

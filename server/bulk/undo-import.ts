@@ -17,7 +17,7 @@ import { Row } from './row.ts'
 export const undoImport = defineRoutes((on) => {
   on.post(
     '/bulk/imports/:id/undo',
-    { who: ownerOrManager, heavy: true, idempotent: true, ownTransactions: true },
+    { who: ownerOrManager, needsMuchMemory: true, idempotent: true, ownTransactions: true },
     undoRecords,
   )
 })

@@ -171,7 +171,8 @@ type Declare<M extends Method> = <
   const R extends Route<any, RequestTo<`${M} ${Path}` & keyof Api> & { file: Upload }>,
 >(
   path: Path,
-  route: R,
+  // TypeScript lets a generic argument have additional properties. `never` refuses them, for example a misspelt option.
+  route: R & { [Name in Exclude<keyof R, keyof AnyRoute>]: never },
   handler: RouteHandler<`${M} ${Path}` & keyof Api, R>,
 ) => void
 type Routes = { [M in Method as Lowercase<M>]: Declare<M> }
