@@ -337,8 +337,8 @@ test('what people type key by key is read as it is meant, or stays and is refuse
   await page.getByRole('button', { name: say('expense.new') }).click()
   const field = page.getByRole('dialog').getByLabel(say('expense.amount'), { exact: true })
   for (const [text, rupees] of amountSpellings) {
-    await field.click()
-    await page.keyboard.press('ControlOrMeta+A')
+    // The first tap selects the last number, so that typing replaces it.
+    await field.tap()
     await page.keyboard.type(text)
     expect(await field.inputValue()).toBe(text)
     await field.blur()

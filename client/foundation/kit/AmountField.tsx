@@ -70,7 +70,6 @@ export function NumberField({
         typingState.storeText(target, parsedValue)
         onChange(parsedValue)
       }}
-      onMouseDown={typingState.handleTap}
       onFocus={(event) => {
         // Show no thousands separators while the user edits the number. Otherwise he would have to move them after inserting a
         // digit.

@@ -1,11 +1,10 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 
 /**
  * Shows the text of a field as the user types it, and formats it only after he has left the field. Changing it earlier confuses
  * the keyboards of many phones.
  */
 export function useTypedText(value: string) {
-  const isTapped = useRef(false)
   const [typingState, setTypingState] = useState<{ text: string; value: string; isTyping: boolean }>()
   // A new value from elsewhere, for example from a scan, replaces the typed text.
   const currentTyping = typingState?.value === value ? typingState : undefined
@@ -13,15 +12,10 @@ export function useTypedText(value: string) {
     text: currentTyping?.text,
     /** True while the user is typing. It is then too early to report errors. */
     isTyping: currentTyping?.isTyping ?? false,
-    handleTap() {
-      isTapped.current = true
-    },
+    /** Selects the whole number, so that typing replaces it. A second tap places the cursor, for example to add a missing zero. */
     startEditing(field: HTMLInputElement, text: string) {
-      // Changing the text removes the selection, so select it again. After a tap, leave the cursor where the user has placed it.
-      if (field.value !== text) {
-        field.value = text
-        if (!isTapped.current) field.select()
-      }
+      if (field.value !== text) field.value = text
+      field.select()
       setTypingState({ text, value, isTyping: false })
     },
     storeText: (field: HTMLInputElement, parsedValue: string) =>
@@ -31,9 +25,6 @@ export function useTypedText(value: string) {
           : undefined,
       ),
     allowErrors: () => setTypingState((previous) => previous && { ...previous, isTyping: false }),
-    stopEditing() {
-      isTapped.current = false
-      setTypingState(undefined)
-    },
+    stopEditing: () => setTypingState(undefined),
   }
 }

@@ -131,7 +131,6 @@ function TaxFields({ draft, figures, changeDraft }: SaleDraftProps) {
           error={tooLargeError(figures.rate, maxTaxRate)}
           value={draft.taxRate}
           fallbackValue={figures.isTaxRateKnown ? String(figures.rate) : undefined}
-          onFocus={({ target }) => target.select()}
           onChange={(taxRate) => changeDraft({ taxRate })}
         />
       )}
