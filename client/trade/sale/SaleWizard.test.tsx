@@ -821,6 +821,14 @@ test.each([
   expect(parentElement!.textContent).toMatch(text)
 })
 
+test('the main button leads to a monthly amount that leaves nothing for the last month, and to its reason', async () => {
+  mockServer()
+  const inst = { ...newSaleDraft().inst, on: true, monthly: '9000' }
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty(), inst })
+  await tap(button('Complete sale'))
+  expect(document.activeElement).toBe(screen.getByRole('textbox', { description: /^Check the advance/ }))
+})
+
 test('a held cart leaves the list only once it is in the wizard, and only a real answer drops a phone', async () => {
   const lines = ['a15', 'sold', 'deleted'].map((id) => ({ ...saleLineOf(aUnit({ id })), price: '44000' }))
   const answers: MockAnswers = {

@@ -3,7 +3,6 @@ import { dueDates, dueDayOfMonth } from '../../../../contract/trade/schedule.ts'
 import { installmentMonths } from '../../../../contract/trade/values.ts'
 import { formatDate, formatNumber } from '../../../foundation/format/index.ts'
 import {
-  Alert,
   AmountField,
   ChoiceChips,
   CnicField,
@@ -51,7 +50,7 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
     <KhataPanel>
       <CustomerPicker draft={draft} changeDraft={changeDraft} />
       <FreeMoneyNotice figures={figures} />
-      <div data-part="plan" className="space-y-4">
+      <div className="space-y-4">
         {draft.payment.method === 'remittance' ? (
           // Money from abroad is typed in a field above, and only shown here.
           <KeyValueRow
@@ -65,6 +64,8 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
             hint="inst.advanceHint"
             help="sale.inst.advance"
             error={tooLargeError(Number(draft.paidNow), figures.total)}
+            // An empty advance isn't missing, so the main button must not lead to it.
+            data-part={draft.paidNow && 'plan'}
             value={draft.paidNow}
             onChange={(paidNow) => changeDraft({ paidNow })}
           />
@@ -76,15 +77,15 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
           value={installments.months}
           onChange={(months) => changePlan({ months, monthly: '' })}
         />
-        <div className="grid grid-cols-[3fr_2fr] gap-2">
+        <div data-part="plan" className="grid grid-cols-[3fr_2fr] gap-2">
           <AmountField
             compact
             label="inst.monthly"
             help="sale.inst.monthly"
+            error={draft.party && !figures.isPlanValid ? 'inst.nothingForLast' : undefined}
             value={installments.monthly}
             // Default: the amount of equal installments.
             fallbackValue={toAmountFieldText(figures.monthly)}
-            onFocus={({ target }) => target.select()}
             onChange={(monthly) => changePlan({ monthly })}
           />
           <NumberField
@@ -95,7 +96,6 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
             // Default: the day of the first due date.
             value={installments.dueDay}
             fallbackValue={String(dueDayOfMonth(null, installments.firstDue))}
-            onFocus={({ target }) => target.select()}
             onChange={(dueDay) => changePlan({ dueDay })}
           />
         </div>
@@ -106,12 +106,14 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
           value={installments.firstDue}
           onChange={(firstDue) => changePlan({ firstDue })}
         />
-        <div>
-          <Text text={{ en: describePlan(draft, figures, pick) }} bold />
-          <p className="number mt-1 text-sm text-muted">
-            {dueDates(terms, shopDay(new Date())).map(formatDate).join(' · ')}
-          </p>
-        </div>
+        {figures.isPlanValid && (
+          <div>
+            <Text text={{ en: describePlan(draft, figures, pick) }} bold />
+            <p className="number mt-1 text-sm text-muted">
+              {dueDates(terms, shopDay(new Date())).map(formatDate).join(' · ')}
+            </p>
+          </div>
+        )}
       </div>
       <Section title="inst.guarantor" help="sale.inst.guarantor">
         <TextField
@@ -133,7 +135,6 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
           onChange={(gCnic) => changePlan({ gCnic })}
         />
       </Section>
-      {draft.party && !figures.isPlanValid && <Alert text="inst.nothingForLast" />}
     </KhataPanel>
   )
 }
