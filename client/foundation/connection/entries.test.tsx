@@ -83,7 +83,7 @@ test('the same amount from the next user is a write of its own, while the last o
 })
 
 test('a form sends under one key until an answer has come, also when it was changed in between', async () => {
-  const answers = [refusal(502), refusal(409, 'in_progress'), refusal(422, 'day_closed')]
+  const answers = [refusal(500), refusal(409, 'in_progress'), refusal(422, 'day_closed')]
   const requests = mockServer({}, () => answers.shift())
   const { save } = openForm({})
   for (const amount of [500, 600, 600, 500, 500]) await save(tea(amount))
@@ -99,7 +99,7 @@ test.each([
   { typed: 'the same, much later,', amount: 500, minutes: 31, isSame: false },
 ])('$typed in a new form after a lost answer is the same entry: $isSame', async (again) => {
   vi.useFakeTimers({ toFake: ['Date'] })
-  const requests = mockServer({}, () => refusal(502))
+  const requests = mockServer({}, () => refusal(500))
   const lost = openForm()
   await lost.save({ ...tea(500), approval_pin: '9876' } as ExpenseRequest)
   lost.close()
@@ -111,7 +111,7 @@ test.each([
 })
 
 test('typed anew after a lost answer it may be another entry: the server is told, until the user has said so', async () => {
-  const answers = [refusal(502), refusal(409, 'saved_before', { id: 'a', no: 'EXP-7' })]
+  const answers = [refusal(500), refusal(409, 'saved_before', { id: 'a', no: 'EXP-7' })]
   const requests = mockServer({}, () => answers.shift())
   const lost = openForm({ queue })
   await lost.save(tea(500))
@@ -135,7 +135,7 @@ test.each([
   { what: 'a rise of all prices', path: 'accessories/bulk-price', page: '/accessories' },
   { what: 'a held sale', path: 'sales/held', page: undefined },
 ])('$what that is typed anew after a lost answer isn’t booked twice unasked', async ({ path, page }) => {
-  const answers = [refusal(502), refusal(409, 'saved_before')]
+  const answers = [refusal(500), refusal(409, 'saved_before')]
   const requests = mockServer({}, () => answers.shift())
   const write = { method: 'POST', path: `/api/v1/${path}`, body: { amount: 5_000 }, shopId: 'shop' }
   const save = (key: string) => sendEntry({ key, end() {} }, write).catch((error) => error)
@@ -248,7 +248,7 @@ test('the next one at the till reads nothing of the last one’s entry', async (
 })
 
 test('what was saved before it was changed is named, and only the user says that the form holds another entry', async () => {
-  const answers = [refusal(502), refusal(409, 'key_reused', { id: 'a', no: 'INV-7' })]
+  const answers = [refusal(500), refusal(409, 'key_reused', { id: 'a', no: 'INV-7' })]
   const requests = mockServer({}, () => answers.shift())
   const { save } = openForm({})
   await save(tea(500))
@@ -269,7 +269,7 @@ test('what was saved before it was changed is named, and only the user says that
 
 test.each([
   { answer: () => refusal(422, 'day_closed'), error: 'English day_closed' },
-  { answer: () => refusal(502), error: null },
+  { answer: () => refusal(500), error: null },
   { answer: () => refusal(409, 'older_screen'), error: null },
 ])(
   'whose form was closed, his entry is in the waiting list with its error: $error',
@@ -329,7 +329,7 @@ test('a refused entry that was opened again is on the device as it was corrected
 })
 
 test('a refused entry that turns out to be saved leaves the waiting list, and a second one can be saved', async () => {
-  const answers = [refusal(502), refusal(409, 'key_reused', { no: 'EXP-7' })]
+  const answers = [refusal(500), refusal(409, 'key_reused', { no: 'EXP-7' })]
   const requests = mockServer({}, () => answers.shift())
   const { put } = useOutbox.getState()
   const names = { kind: 'expense' as const, label: 'Tea' }
@@ -356,7 +356,7 @@ test('a refused entry that turns out to be saved leaves the waiting list, and a 
 })
 
 test('a return, which can’t wait on the device, is told as well, and counts once when it is typed anew', async () => {
-  const answers = [refusal(502), refusal(422, 'day_closed')]
+  const answers = [refusal(500), refusal(422, 'day_closed')]
   const requests = mockServer({}, () => answers.shift())
   async function sendReturn() {
     const { result, unmount } = renderHook(() => useShopMutation('POST', () => '/api/v1/returns/sale'), {
@@ -378,7 +378,7 @@ test('a return, which can’t wait on the device, is told as well, and counts on
 })
 
 test('a change of a record may be made again: only a new entry is known by what it holds', async () => {
-  const requests = mockServer({}, () => refusal(502))
+  const requests = mockServer({}, () => refusal(500))
   const lost = openForm({})
   await lost.save(tea(500))
   lost.close()
