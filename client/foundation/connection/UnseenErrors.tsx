@@ -2,7 +2,7 @@ import { X } from 'lucide-react'
 import { Alert, IconButton } from '../kit/index.ts'
 import { fillIn } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { canWaitOnDevice, type UnseenEntry, useOutbox } from './outbox.ts'
+import { hasErrorNotice, type UnseenEntry, useOutbox } from './outbox.ts'
 import { useSession } from './session.ts'
 
 /**
@@ -14,9 +14,7 @@ export function UnseenErrors() {
   const userId = useSession(({ me }) => me?.user.id)
   const { entries, remove } = useOutbox()
   // The next user of this device must not see the names and amounts in these messages.
-  const failedEntries = entries.filter(
-    (entry) => entry.error && !canWaitOnDevice(entry) && entry.userId === userId,
-  )
+  const failedEntries = entries.filter((entry) => hasErrorNotice(entry) && entry.userId === userId)
   if (!failedEntries.length) return null
   function describeFailure({ label, error, errorUr, refusal }: UnseenEntry) {
     const reason = (ur && errorUr) || error!

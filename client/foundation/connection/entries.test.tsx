@@ -356,7 +356,7 @@ test('a refused entry that turns out to be saved leaves the waiting list, and a 
 })
 
 test('a return, which can’t wait on the device, is told as well, and counts once when it is typed anew', async () => {
-  const answers = [refusal(500), refusal(422, 'day_closed')]
+  const answers = [refusal(500), refusal(500), refusal(422, 'day_closed')]
   const requests = mockServer({}, () => answers.shift())
   async function sendReturn() {
     const { result, unmount } = renderHook(() => useShopMutation('POST', () => '/api/v1/returns/sale'), {
@@ -373,7 +373,11 @@ test('a return, which can’t wait on the device, is told as well, and counts on
   screen.getByText(/^Return: /)
   fireEvent.click(screen.getByLabelText('Close'))
   await sendReturn()
-  expect(keyOf(requests[1]!)).toBe(keyOf(requests[0]!))
+  // As long as the notice says that nothing is booked twice.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.setSystemTime(Date.now() + 31 * 60_000)
+  await sendReturn()
+  expect(new Set(requests.map(keyOf)).size).toBe(1)
   screen.getByText('Not saved: Return. English day_closed')
 })
 

@@ -53,6 +53,9 @@ export const pageId = newUuid()
 
 export const canWaitOnDevice = (entry: object): entry is OutboxItem => 'kind' in entry
 
+/** Whether the notice `UnseenErrors` tells why the entry wasn't saved. The waiting list tells it for those that can wait. */
+export const hasErrorNotice = (entry: UnseenEntry) => entry.error !== null && !canWaitOnDevice(entry)
+
 /** Reduces an entry that needn't be sent any more to the fields by which the app recognizes it if the user types it again. */
 const toFinishedEntry = ({ id, userId, createdAt, contentHash }: UnseenEntry): UnseenEntry => ({
   id,
@@ -64,7 +67,7 @@ const toFinishedEntry = ({ id, userId, createdAt, contentHash }: UnseenEntry): U
 
 /**
  * How long an entry is recognized if the user types it again, in milliseconds. After that, it is saved as a second one without a
- * question.
+ * question, unless a notice still says that it may be saved already.
  */
 const maxRecognizedAgeMs = 30 * 60_000
 
@@ -72,7 +75,9 @@ const isRecent = ({ createdAt }: UnseenEntry) => Date.now() - Date.parse(created
 
 /** Finds an entry with the same content, whose result the user hasn't seen. */
 export const findEarlierEntry = (contentHash: string) =>
-  useOutbox.getState().entries.find((entry) => entry.contentHash === contentHash && isRecent(entry))
+  useOutbox
+    .getState()
+    .entries.find((entry) => entry.contentHash === contentHash && (isRecent(entry) || hasErrorNotice(entry)))
 
 type New<Entry extends UnseenEntry> = Omit<Entry, 'createdAt'>
 type RefusalFields = Pick<UnseenEntry, 'errorUr' | 'refusal'>
