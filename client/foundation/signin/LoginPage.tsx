@@ -22,7 +22,7 @@ type Mode = 'password' | 'pin'
 export function LoginPage() {
   const { cls } = useUiLanguage()
   const lastLogin = readLastLogin()
-  const waitingWriteCount = useOutbox(({ queue }) => queue.length)
+  const waitingWrites = useOutbox(({ queue }) => queue)
   // The sign-in may have ended without a warning, for example because the password was changed.
   const [unsavedItemCount] = useState(countUnsavedItems)
   const [mode, setMode] = useState<Mode>(lastLogin?.hasPin ? 'pin' : 'password')
@@ -82,8 +82,14 @@ export function LoginPage() {
     <AuthLayout title={mode === 'pin' ? 'pin.title' : 'auth.login'}>
       <Form onSubmit={submit}>
         <div className="flex flex-col gap-3 wide:gap-4">
-          {waitingWriteCount > 0 && (
-            <Text text={withValues('offline.loginToSend', { n: waitingWriteCount })} tone="payable" />
+          {waitingWrites.length > 0 && (
+            <Text
+              text={withValues('offline.loginToSend', {
+                n: waitingWrites.length,
+                who: [...new Set(waitingWrites.map(({ userName = '?' }) => userName))].join(', '),
+              })}
+              tone="payable"
+            />
           )}
           {unsavedItemCount > 0 && (
             <Text text={withValues('opening.notSaved', { n: unsavedItemCount })} tone="payable" />
