@@ -123,4 +123,9 @@ footer { text-align: center; padding-top: 10px; margin-top: 12px; border-top: 1p
 .thermal .person b { font-size: 18px }
 .thermal .totals { width: auto }
 .thermal .sums .note { text-align: center; font-size: 11px }
+/* There are also rolls of 58 mm. Browsers print a page smaller if it is too wide, but only if it extends to the right. */
+@media print {
+  [dir=rtl], [dir=rtl] body { direction: ltr }
+  [dir=rtl] main { direction: rtl; min-width: min-content }
+}
 `
