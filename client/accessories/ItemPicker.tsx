@@ -37,6 +37,7 @@ interface Props {
   allowOutOfStock?: boolean
   /** A scanned code that no item has yet. The picker then opens with the form for a new item. */
   scannedCode?: string | undefined
+  initialSearch?: string | undefined
   /**
    * Called once for each chosen or created item. `typedQtyAndCost`: the quantity and cost that the user typed while creating the
    * item.
@@ -47,9 +48,15 @@ interface Props {
 const rowsPerPage = 40
 
 /** Chooses an item for a sale, a purchase or a transfer. The caller shows the picker in a sheet, and closes the sheet. */
-export function ItemPicker({ mode, allowOutOfStock = false, scannedCode, onPick }: Props) {
+export function ItemPicker({
+  mode,
+  allowOutOfStock = false,
+  scannedCode,
+  initialSearch = '',
+  onPick,
+}: Props) {
   const isBuying = mode === 'buy'
-  const [search, setSearch] = useState('')
+  const [search, setSearch] = useState(initialSearch)
   const [kind, setKind] = useState('')
   const [newItemForm, setNewItemForm] = useState<{ libraryItem?: LibraryItem } | undefined>(
     scannedCode ? {} : undefined,

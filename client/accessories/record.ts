@@ -26,9 +26,15 @@ export const searchItems = (items: ItemRow[], search: string): ItemRow[] =>
     ({ name, brand, name_ur }) => ({ name: `${name} ${brand ?? ''}`, name_ur }),
   )
 
-/** Returns a function that checks whether a scanned code belongs to an item. This also works without internet. */
-export const createCodeMatcher = (code: string) => (item: Pick<ItemRow, 'sku' | 'barcode' | 'codes'>) =>
-  [item.sku, item.barcode, ...(item.codes ?? [])].includes(code.toUpperCase())
+/**
+ * Finds the items with a scanned code, without the server. Several items can have a dealer's code, such as the colours of a cover.
+ * The user must then pick the right one.
+ */
+export function findItemsByCode(items: ItemRow[], scannedCode: string): ItemRow[] {
+  const code = scannedCode.toUpperCase()
+  const itemWithOwnCode = items.find(({ sku, barcode }) => [sku, barcode].includes(code))
+  return itemWithOwnCode ? [itemWithOwnCode] : items.filter(({ codes }) => codes?.includes(code))
+}
 
 /**
  * Returns how many pieces can be sold or used, without those that are built into phones in repair (`fitted`). Negative: the shop

@@ -508,7 +508,10 @@ test('an item from stock takes the place of the row whose name is being typed', 
 test('parts join a repair’s bill by scan, and a code that is none of them leads nowhere', async () => {
   installScanListener()
   const panel = aRecord(ItemRow, { id: 'panel', name: 'Panel', sku: 'PANEL-01', price: 900, qty: 3 })
-  await openJob({ status: 'received' }, { 'GET /accessories': [panel] })
+  const flexes = ['Old', 'New'].map((variant) =>
+    aRecord(ItemRow, { id: variant, name: 'Flex', variant, codes: ['6953156306300'], price: 300, qty: 2 }),
+  )
+  await openJob({ status: 'received' }, { 'GET /accessories': [panel, ...flexes] })
   await tap(button(/^It is fixed/))
   await tap(button('+ Part'))
   typeText(screen.getByLabelText('Part'), 'Cleaning')
@@ -519,6 +522,12 @@ test('parts join a repair’s bill by scan, and a code that is none of them lead
     ['', '900'],
   ])
   expect(held('Qty').at(-1)).toBe('2')
+
+  // Two items have this code, so the user picks one of them.
+  await scan('6953156306300')
+  expect(screen.queryByRole('button', { name: /Panel \(/ })).toBeNull()
+  await tap(button(/New \(2\)/))
+  expect(held('Part')).toEqual(['Cleaning', 'Panel', 'Flex · New'])
 })
 
 test('what another has changed on the bill meanwhile is not overwritten, also by a second try', async () => {

@@ -6,7 +6,8 @@ const BarcodeQuestion = z.object({ code: text(500) })
 
 /** The record that a scanned code belongs to. Only the field of its kind is filled in. */
 export const BarcodeLookup = strictObject({
-  kind: z.enum(['device', 'item', 'repair', 'sale', 'none']),
+  /** `items`: several items have the code, such as the colours of a cover. The user then picks the right one. */
+  kind: z.enum(['device', 'item', 'items', 'repair', 'sale', 'none']),
   code: z.string(),
   /** What the code matched, in a few words, for example "IMEI 2". */
   matched: z.string(),

@@ -29,6 +29,7 @@ export const variants = defineRoutes((on) => {
   on.post('/accessories/with-variants', { who: shopStaff, idempotent: true }, (tx, asker, request) =>
     addVariants(tx, asker, request, {
       id: randomUUID(),
+      // All colours get the typed or scanned code, because nobody has said whose it is. A scan then asks which one it is.
       details: request,
       name_ur: request.name_ur,
       cost_paisa: toPaisa(request.opening_cost),
@@ -43,7 +44,7 @@ export const variants = defineRoutes((on) => {
       const sourceItem = await readItem(tx, asker.shop, request.id)
       return addVariants(tx, asker, request, {
         id: product_id,
-        // Leave out the supplier's codes: they belong to a single colour or size.
+        // Leave out the supplier's codes: the boxes of a later colour have their own.
         details: ItemRequest.parse({ ...sourceItem, supplier_skus: [] }),
         name_ur: sourceItem.name_ur,
         cost_paisa: avg_cost_paisa,

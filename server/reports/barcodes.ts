@@ -94,18 +94,19 @@ async function findUnit(
 }
 
 async function findItem(tx: Transaction, shop: string, code: string): Promise<Match> {
-  const match = await tx.find<
+  const [match, otherMatch] = await tx.list<
     NonNullable<BarcodeLookup['item']> & { matched: string; free_count: number }
   >(sql`
     select item.id, name, name_ur, variant, sku, qty, rupees(price_paisa) as price, qty - ${heldPiecesSql()} as free_count, matched
     from (
       select id, 'Barcode' as matched from item where shop_id = ${shop} and barcode = ${code}
-      union all select id, 'Code' from item where shop_id = ${shop} and sku = ${code}
-      union all select item_id, 'Dealer''s code' from item_supplier_code where shop_id = ${shop} and upper(sku) = ${code}
+      union select id, 'Code' from item where shop_id = ${shop} and sku = ${code}
+      union select item_id, 'Dealer''s code' from item_supplier_code where shop_id = ${shop} and upper(sku) = ${code}
     ) hit, lateral (select * from item where shop_id = ${shop} and id = hit.id offset 0) item
-    where ${isItemListedSql} order by matched, qty desc limit 1`)
+    where ${isItemListedSql} order by matched fetch first row with ties`)
   if (!match) return
   const { matched, free_count, ...item } = match
+  if (otherMatch) return { kind: 'items', matched }
   const sellable = free_count > 0 || (await readShopSettings(tx, shop)).item_prefs.allow_negative_stock
   return { kind: 'item', matched, item, sellable }
 }

@@ -258,7 +258,7 @@ test('no read tells a salesman a cost', async () => {
   expect((await salesman.get('/devices?cost_max=1')).body).toHaveLength(1)
 })
 
-test("a scanned code finds its goods, and a maker's code only while one unit has it", async () => {
+test("a scanned code finds its goods, and a maker's or dealer's code only while one has it", async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { imei2: newImei(), serial: 'R5-8N12', manufacturer_code: '8806095' })
   const item = await enterItem(owner, { supplier_skus: [{ sku: 'hx-9' }] })
@@ -272,4 +272,6 @@ test("a scanned code finds its goods, and a maker's code only while one unit has
   expect((await owner.get('/accessories?q=hx-9')).body).toMatchObject([{ id: item.id }])
   await enterPhone(owner, { manufacturer_code: '8806095' })
   expect(await scan('8806095')).toBe('none')
+  await enterItem(owner, { opening_qty: 5, supplier_skus: [{ sku: 'HX-9' }] })
+  expect(await scan('hx-9')).toBe('items')
 })

@@ -69,9 +69,9 @@ export function GlobalScanHandler() {
 }
 
 /** Returns the page of a code that the shop knows. */
-function recordPath({ device, item, repair, sale }: BarcodeLookup): string | undefined {
+function recordPath({ kind, code, device, item, repair, sale }: BarcodeLookup): string | undefined {
   if (device) return `/stock/${device.id}`
-  if (item) return `/accessories?q=${encodeURIComponent(item.sku)}`
+  if (item || kind === 'items') return `/accessories?q=${encodeURIComponent(item?.sku ?? code)}`
   if (repair) return `/repairs/${repair.id}`
   if (sale) return `/sales/${sale.id}`
 }

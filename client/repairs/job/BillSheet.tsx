@@ -4,7 +4,7 @@ import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { subtractRupees, sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/repairs.ts'
 import { repairStage } from '../../../contract/repairs/values.ts'
-import { availableQty, createCodeMatcher, searchItems } from '../../accessories/record.ts'
+import { availableQty, findItemsByCode, searchItems } from '../../accessories/record.ts'
 import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
@@ -115,7 +115,13 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
           />
         ))}
         <PartSuggestions items={items} typedName={typingLine?.description ?? ''} onAdd={addPart} />
-        <PartScanner items={items} isLocked={saveBill.isPending} onScan={addScannedItem} />
+        <PartScanner
+          items={items}
+          isLocked={saveBill.isPending}
+          onScan={addScannedItem}
+          // Like a typed name, the code in a new row lets the buttons above offer its items.
+          onSharedCode={(code) => addPart({ description: code, accessory_id: null, qty: 1, unit_price: 0 })}
+        />
         {error && <LoadState error={error} retry={refetch} />}
         <AmountField label="counter.labourCharge" help="repair.labour" value={labour} onChange={setLabour} />
         <Figure
@@ -208,18 +214,21 @@ interface ScansProps {
   items: ItemRow[]
   isLocked: boolean
   onScan: (item: ItemRow) => void
+  /** Called if several items have the code, so that the user picks one. */
+  onSharedCode: (code: string) => void
 }
 
 /**
  * Adds scanned items to the bill, unless the bill is being saved (`isLocked`). This is a component of its own, because only
  * components inside the open sheet receive scans.
  */
-function PartScanner({ items, isLocked, onScan }: ScansProps) {
+function PartScanner({ items, isLocked, onScan, onSharedCode }: ScansProps) {
   useBarcodeScan(
     (code) => {
-      const item = isLocked ? undefined : items.find(createCodeMatcher(code))
-      beep(item ? 'ok' : 'error')
-      if (item) onScan(item)
+      const [item, otherItem] = isLocked ? [] : findItemsByCode(items, code)
+      beep(item && !otherItem ? 'ok' : 'error')
+      if (otherItem) onSharedCode(code)
+      else if (item) onScan(item)
     },
     { restoresField: true },
   )

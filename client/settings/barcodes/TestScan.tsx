@@ -46,6 +46,7 @@ export function TestScan() {
               <bdi className="number">{code}</bdi>
             </p>
             {match.kind === 'none' && <Text text={codeNotFoundText(match.in_branch)} />}
+            {match.kind === 'items' && <Text text="barcode.shared" />}
             {matchText && (
               <p>
                 {pick('barcode.read')}: <bdi>{`${matchText} (${match.matched})`}</bdi>

@@ -4,7 +4,7 @@ import { packUnits } from '../../../contract/accessories/values.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { isImei } from '../../../contract/stock/values.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
-import { createCodeMatcher } from '../../accessories/record.ts'
+import { findItemsByCode } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { isOnline } from '../../foundation/connection/online.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
@@ -26,7 +26,7 @@ import {
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { deviceLineFromCode } from '../../stock/form/line.ts'
-import { findCachedItem } from '../sale/cart/cachedStock.ts'
+import { listCachedItems } from '../sale/cart/cachedStock.ts'
 import { shortTimeout } from '../sale/cart/useCart.ts'
 import type { DraftProps, MiscLine, PurchaseDraft } from './draft.ts'
 import { packSize, qtyOf } from './request.ts'
@@ -44,8 +44,8 @@ interface Props extends DraftProps {
 export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLocked }: Props) {
   const tradeLines = useTradeLines()
   const isBillEmpty = !draft.devices.length && !draft.misc.length
-  // Set while the sheet that adds an item is open. `code`: a scanned code that no item of the shop has yet.
-  const [itemPicker, setItemPicker] = useState<{ code?: string } | undefined>(
+  // Set while the sheet that adds an item is open.
+  const [itemPicker, setItemPicker] = useState<ItemPickerStart | undefined>(
     initialCode && isBillEmpty && !tradeLines.devices ? { code: initialCode } : undefined,
   )
   const addLine = (line: Omit<MiscLine, 'key'>) =>
@@ -55,7 +55,10 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
       misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)),
     }))
   const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, typedQtyAndCost) => {
-    addLine(lineFromItem(item, typedQtyAndCost))
+    // Each scan adds one piece, also if the user had to pick the item.
+    if (itemPicker?.sharedCode && !typedQtyAndCost)
+      changeDraft(({ misc }) => ({ misc: addPiece(misc, item) }))
+    else addLine(lineFromItem(item, typedQtyAndCost))
     setItemPicker(undefined)
   }
 
@@ -106,10 +109,21 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
         onClose={() => setItemPicker(undefined)}
         title="items.buyTitle"
       >
-        <ItemPicker mode="buy" scannedCode={itemPicker?.code} onPick={addItem} />
+        <ItemPicker
+          mode="buy"
+          scannedCode={itemPicker?.code}
+          initialSearch={itemPicker?.sharedCode}
+          onPick={addItem}
+        />
       </BottomSheet>
     </>
   )
+}
+
+/** `code`: a scanned code that no item of the shop has yet. `sharedCode`: one that several items have, so the user picks. */
+interface ItemPickerStart {
+  code?: string
+  sharedCode?: string
 }
 
 /**
@@ -118,7 +132,7 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
  */
 function useScannedGoods(
   { draft, changeDraft }: DraftProps,
-  openItemPicker: (picker: { code: string }) => void,
+  openItemPicker: (start: ItemPickerStart) => void,
   {
     isReviewing,
     isLocked,
@@ -136,7 +150,7 @@ function useScannedGoods(
   const addNextScan = useEffectEvent(async (code: string) => {
     setLookingUp(true)
     const scanResult = await lookUpPurchasedGoods(code)
-    const needsForm = !scanResult.item && !scanResult.isReceiptOrSlip
+    const needsForm = !scanResult.item && !scanResult.isShared && !scanResult.isReceiptOrSlip
     beep(scanResult.item || scanResult.unitNumber || isImei(code) ? 'ok' : 'error')
     // If the user leaves this step and comes back, the same code may be looked up twice. Add it only once.
     changeDraft((latestDraft) =>
@@ -152,6 +166,7 @@ function useScannedGoods(
         : {},
     )
     if (needsForm && !tradeLines.devices) openItemPicker({ code })
+    if (scanResult.isShared) openItemPicker({ sharedCode: code })
     setLookingUp(false)
   })
   useEffect(() => {
@@ -161,6 +176,8 @@ function useScannedGoods(
 
 interface ScanResult {
   item?: ItemPickArguments[0] | undefined
+  /** Several items have the code. */
+  isShared?: boolean
   /** The number of a phone that the shop knows. */
   unitNumber?: string | undefined
   /** The code of a receipt or a repair slip, which aren't goods. */
@@ -169,10 +186,21 @@ interface ScanResult {
 
 /** Looks up a scanned code. Without a connection, or if it is too slow, uses the items cached on this device. */
 async function lookUpPurchasedGoods(code: string): Promise<ScanResult> {
-  const searchCache = () => ({ item: findCachedItem(createCodeMatcher(code)) })
+  const searchCache = () => {
+    const [item, otherItem] = findItemsByCode(listCachedItems(), code)
+    return otherItem ? { isShared: true } : { item }
+  }
   if (!isOnline()) return searchCache()
   try {
-    const { item, device, matched: matchedField, sale, repair } = await lookupBarcode(code, shortTimeout)
+    const {
+      kind,
+      item,
+      device,
+      matched: matchedField,
+      sale,
+      repair,
+    } = await lookupBarcode(code, shortTimeout)
+    if (kind === 'items') return { isShared: true }
     if (item)
       return { item: await apiRequest('GET', `/api/v1/accessories/${item.id}`, undefined, shortTimeout) }
     // All boxes of a model have the same maker's barcode, so the server may have found another phone. Use the scanned code

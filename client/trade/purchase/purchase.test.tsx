@@ -460,6 +460,24 @@ describe('the wizard', () => {
     screen.getByLabelText(asked)
   })
 
+  test('of two colours with the scanned code, the user picks one, and each scan adds a piece', async () => {
+    installScanListener()
+    const colours = ['Black', 'White'].map((variant) =>
+      aRecord(ItemRow, { id: variant, name: 'Cable', variant }),
+    )
+    mockServer({
+      'GET /barcodes/lookup': aRecord(BarcodeLookup, { kind: 'items' }),
+      'GET /accessories': colours,
+    })
+    presetDrafts('purchase.', aDraft({ step: 1, devices: [] }))
+    await open('/purchase/new?step=2')
+    for (let times = 2; times--; ) {
+      await scan('6953156306300')
+      await tap(await screen.findByRole('button', { name: /White/ }))
+    }
+    expect(await within(await screen.findByTestId('misc-line')).findByDisplayValue('2')).toBeTruthy()
+  })
+
   describe('a beep means that it is taken:', () => {
     const cable = aRecord(ItemRow, { id: 'cable', name: 'Cable', sku: 'CABLE-01', avg_cost: 150 })
     const lookup = {

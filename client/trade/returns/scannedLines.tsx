@@ -24,15 +24,18 @@ type MissedScan = NonNullable<ReturnType<typeof useLineScans>['missed']>
 /** Adds a line to the selection. `null`: nothing was selected yet. */
 export const addToSelection = (selectedIds: string[] | null, id: string) => [...new Set(selectedIds).add(id)]
 
-async function findScannedLine(lines: Line[], code: string): Promise<ScanResult<string, { code: string }>> {
+/** `isShared`: several items have the code. */
+type UnusableCode = { code: string; isShared?: boolean }
+
+async function findScannedLine(lines: Line[], code: string): Promise<ScanResult<string, UnusableCode>> {
   const lineWithImei = lines.find(({ imei1 }) => imei1 === code)
   if (lineWithImei) return { match: lineWithImei.id }
   // Look the code up on the server, because it may be the phone's second IMEI or the shop's own barcode.
-  const { device, item } = await lookupBarcode(code, shortTimeout)
+  const { kind, device, item } = await lookupBarcode(code, shortTimeout)
   const line = lines.find(
     (line) => (device && line.device_id === device.id) || (item && line.accessory_id === item.id),
   )
-  return line ? { match: line.id } : { missed: { code } }
+  return line ? { match: line.id } : { missed: { code, isShared: kind === 'items' } }
 }
 
 export function MissedScanNote({ missedScan }: { missedScan: MissedScan | undefined }) {
@@ -45,7 +48,11 @@ export function MissedScanNote({ missedScan }: { missedScan: MissedScan | undefi
       {'error' in missedScan ? (
         <ErrorNote error={missedScan.error} />
       ) : (
-        <Notice tone="payable" icon={<ScanLine size={20} />} title="ret.notOnBill">
+        <Notice
+          tone="payable"
+          icon={<ScanLine size={20} />}
+          title={missedScan.isShared ? 'barcode.shared' : 'ret.notOnBill'}
+        >
           <span className="number break-words">{missedScan.code}</span>
         </Notice>
       )}

@@ -206,6 +206,28 @@ test('without internet an item is found by the code of the dealer or branch that
   await waitFor(() => expect(total()).toBe('Rs. 300'))
 })
 
+test.each([true, false])(
+  'of two colours with the scanned code, the user picks one (online: %s)',
+  async (isOnline) => {
+    const [black, white] = [cable, { ...cable, id: 'white', variant: 'White' }]
+    mockServer({
+      'GET /accessories': [black, white].map((item) =>
+        aRecord(ItemRow, { ...item, codes: ['6953156306300'] }),
+      ),
+      'GET /barcodes/lookup': found({ kind: 'items' }),
+    })
+    await open()
+    onTestFinished(() => setOnline(true))
+    setOnline(isOnline)
+    await scan('6953156306300')
+    const picker = within(await screen.findByRole('dialog'))
+    expect(picker.getByDisplayValue('6953156306300')).toBeTruthy()
+    expect(screen.queryByTestId('misc-line')).toBeNull()
+    await tap(await picker.findByRole('button', { name: /White/ }))
+    screen.getByText('Cable · White')
+  },
+)
+
 test('a box that missed stays in sight when the one that was scanned right after it arrives', async () => {
   const arrive: ((what: Partial<BarcodeLookup>) => void)[] = []
   mockServer({

@@ -13,8 +13,8 @@ import { shortTimeout } from '../sale/cart/useCart.ts'
 import { type ScanResult, useScanLookups } from '../scanLookups.ts'
 
 type Goods = { unit: Device } | { item: ItemRow }
-/** A scanned code whose goods can't be sent. `isOutOfStock`: no pieces are left. */
-type UnusableCode = { code: string; status?: string; isOutOfStock?: boolean }
+/** A scanned code whose goods can't be sent. `isOutOfStock`: no pieces are left. `isShared`: several items have the code. */
+type UnusableCode = { code: string; status?: string; isOutOfStock?: boolean; isShared?: boolean }
 type MissedScan = UnusableCode | { error: unknown }
 
 /**
@@ -33,12 +33,12 @@ export const useGoodsScans = (
   )
 
 async function findTransferableGoods(code: string): Promise<ScanResult<Goods, UnusableCode>> {
-  const { device, item: matchedItem } = await lookupBarcode(code, shortTimeout)
+  const { kind, device, item: matchedItem } = await lookupBarcode(code, shortTimeout)
   if (device) {
     const unit = await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, shortTimeout)
     return isOnShelf(unit.status) ? { match: { unit } } : { missed: { code, status: unit.status } }
   }
-  if (!matchedItem) return { missed: { code } }
+  if (!matchedItem) return { missed: { code, isShared: kind === 'items' } }
   const item = await apiRequest('GET', `/api/v1/accessories/${matchedItem.id}`, undefined, shortTimeout)
   return availableQty(item) > 0 ? { match: { item } } : { missed: { code, isOutOfStock: true } }
 }
@@ -54,13 +54,21 @@ export function MissedScanNote({ missedScan }: { missedScan: MissedScan }) {
         <ErrorNote error={missedScan.error} />
       </div>
     )
-  const { code, status, isOutOfStock } = missedScan
+  const { code, status, isOutOfStock, isShared } = missedScan
   return (
     <div ref={noteRef} role="alert">
       <Notice
         tone="payable"
         icon={<ScanLine size={20} />}
-        title={status ? 'transfer.cannotGo' : isOutOfStock ? 'barcode.noQty' : 'barcode.notFound'}
+        title={
+          status
+            ? 'transfer.cannotGo'
+            : isOutOfStock
+              ? 'barcode.noQty'
+              : isShared
+                ? 'barcode.shared'
+                : 'barcode.notFound'
+        }
       >
         <p className="break-words">
           <DotSeparated>

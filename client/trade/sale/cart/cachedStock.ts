@@ -47,6 +47,9 @@ export const searchCachedUnits = (units: Device[], text: string, category: strin
     ({ brand_name, model_name, colour_name }) => ({ name: `${brand_name} ${model_name} ${colour_name}` }),
   )
 
-/** Finds an item in the cached lists, the newest list first. */
-export const findCachedItem = (predicate: (item: ItemRow) => boolean): ItemRow | undefined =>
-  findCachedLists<ItemRow>('/api/v1/accessories').reverse().flat().find(predicate)
+/** Lists the items of all cached lists, each as the newest list has it. */
+export const listCachedItems = (): ItemRow[] => [
+  ...new Map(
+    findCachedLists<ItemRow>('/api/v1/accessories').flatMap((items) => items.map((item) => [item.id, item])),
+  ).values(),
+]

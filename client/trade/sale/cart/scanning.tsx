@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { isOnShelf } from '../../../../contract/stock/values.ts'
-import { createCodeMatcher } from '../../../accessories/record.ts'
+import { findItemsByCode } from '../../../accessories/record.ts'
 import { isRetryable } from '../../../foundation/connection/entries.ts'
 import { isOnline } from '../../../foundation/connection/online.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
@@ -17,7 +17,7 @@ import {
 } from '../../../foundation/scan/index.ts'
 import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { findCachedItem, findCachedUnit } from './cachedStock.ts'
+import { findCachedUnit, listCachedItems } from './cachedStock.ts'
 import { type Cart, type PickedItem, shortTimeout } from './useCart.ts'
 
 /** A scanned code that added nothing to the bill. */
@@ -32,7 +32,8 @@ export interface MissedScan {
   branch?: string | undefined
 }
 
-type ScanResult = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
+/** `isShared`: several items have the code. */
+type ScanResult = { unit: Device } | { item: PickedItem } | { isShared: true } | { missed: MissedScan }
 
 interface Options {
   /** Whether scanned goods are added to the bill. `false`: a scan opens the page of the goods, as on other screens. */
@@ -42,10 +43,15 @@ interface Options {
   /** True while the bill is being saved. Scans are then refused, because the goods would be missing on the saved bill. */
   isLocked: () => boolean
   allowsNegativeStock: boolean
+  /** Called if several items have the code, so that the user picks one. */
+  onSharedCode: (code: string) => void
 }
 
 /** Adds scanned goods to the bill. Returns the last code that couldn't be added, and the codes that are still being looked up. */
-export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allowsNegativeStock }: Options) {
+export function useCartScans(
+  cart: Cart,
+  { isEnabled, underSheet, isLocked, allowsNegativeStock, onSharedCode }: Options,
+) {
   const [missedScan, setMissedScan] = useState<MissedScan>()
   const [pendingCodes, setPendingCodes] = useState<string[]>([])
 
@@ -60,13 +66,14 @@ export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allo
           .catch((error) => (isRetryable(error) ? searchCache() : { missed: { code } }))
       : searchCache()
     setPendingCodes((codes) => codes.filter((_, index) => index !== codes.indexOf(code)))
-    beep('missed' in result ? 'error' : 'ok')
+    beep('unit' in result || 'item' in result ? 'ok' : 'error')
     // A successful scan clears the error of an earlier one.
     setMissedScan((latestMiss) =>
       'missed' in result ? result.missed : latestMiss === previousMiss ? undefined : latestMiss,
     )
     if ('unit' in result) cart.addUnits([result.unit], true)
     if ('item' in result) cart.addItemLine(result.item)
+    if ('isShared' in result) onSharedCode(code)
   }
 
   // `restoresField` removes the scanned code from the focused field, which is usually a price. With `underSheet`, scans also add
@@ -80,7 +87,16 @@ export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allo
 }
 
 async function lookUpSellableGoods(code: string): Promise<ScanResult> {
-  const { device, item, sale, sellable, status, in_branch: branch } = await lookupBarcode(code, shortTimeout)
+  const {
+    kind,
+    device,
+    item,
+    sale,
+    sellable,
+    status,
+    in_branch: branch,
+  } = await lookupBarcode(code, shortTimeout)
+  if (kind === 'items') return { isShared: true }
   if (device && sellable)
     return { unit: await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, shortTimeout) }
   if (device) return { missed: { code, unit: { id: device.id, status } } }
@@ -91,7 +107,8 @@ async function lookUpSellableGoods(code: string): Promise<ScanResult> {
 function lookUpInCache(code: string, allowsNegativeStock: boolean): ScanResult {
   const unit = findCachedUnit(code)
   if (unit) return isOnShelf(unit.status) ? { unit } : { missed: { code, unit } }
-  const item = findCachedItem(createCodeMatcher(code))
+  const [item, otherItem] = findItemsByCode(listCachedItems(), code)
+  if (otherItem) return { isShared: true }
   return item && (item.qty > 0 || allowsNegativeStock)
     ? { item }
     : { missed: { code, ...(item && { qty: item.qty }) } }

@@ -17,7 +17,7 @@ import {
   toAmountFieldText,
   updateLineUnit,
 } from '../draft.ts'
-import { findCachedItem } from './cachedStock.ts'
+import { listCachedItems } from './cachedStock.ts'
 
 /** The fields of an item that both a list and a scan return. */
 export type PickedItem = Pick<ItemRow, 'id' | 'name' | 'name_ur' | 'variant' | 'qty' | 'price'>
@@ -145,7 +145,7 @@ function useRefreshCustomerPrices({ misc, party }: SaleDraft, changeDraft: Chang
   const needsPrice = (line: CartItemLine) => line.auto && line.priced_for !== customerId
   const itemIds = misc.filter(needsPrice).map(({ accessory_id }) => accessory_id!)
   const updatePrice = useEffectEvent(async (id: string) => {
-    const cachedItem = findCachedItem((item) => item.id === id)
+    const cachedItem = listCachedItems().find((item) => item.id === id)
     const latestPrice = (await findPrice(id, party?.id)) ?? (cachedItem && normalPriceOf(cachedItem))
     // The user may have chosen another customer or typed a price in the meantime. Then ignore the answer.
     changeDraft((draft) =>
@@ -191,7 +191,7 @@ async function findPrice(itemId: string, party_id: string | undefined): Promise<
 
 /** Returns the item's normal price, and its tax and lowest price if a cached list has the item. */
 function normalPriceOf({ id, price, qty }: PickedItem): ItemSalePrice {
-  const cachedItem = findCachedItem((item) => item.id === id)
+  const cachedItem = listCachedItems().find((item) => item.id === id)
   const { tax_rate = null, tax_inclusive = null, min_price = null } = cachedItem ?? {}
   return { price, qty, tier: 'retail', min_price, warranty_days: 0, tax_rate, tax_inclusive }
 }
