@@ -117,6 +117,16 @@ test.each([
   await checkBooks(id)
 })
 
+test.each([
+  ['repair Part', 'part'],
+  ['Tablet', 'tablet'],
+  ['ring light', 'Ring light'],
+])('the typed kind "%s" is the kind "%s"', async (category, kind) => {
+  const { owner } = await startShop()
+  await enterItem(owner, { category: 'Ring light' })
+  expect((await enterItem(owner, { category })).category).toBe(kind)
+})
+
 test('variants are made all or none, and a later one takes after its product', async () => {
   const { id, owner, hire } = await startShop()
   await enterItem(owner, { opening_qty: 0 })

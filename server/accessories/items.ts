@@ -43,6 +43,7 @@ import {
   piecesInRepairsSql,
   searchedItemColumns,
 } from './item-sql.ts'
+import { findItemKind } from './kinds.ts'
 import { moveItems } from './moves.ts'
 
 export const items = defineRoutes((on) => {
@@ -126,7 +127,6 @@ export async function addItem(
 export async function toItemColumns(tx: Transaction, shop: string, request: z.output<typeof ItemRequest>) {
   const toPaisaOrNull = (rupees: Rupees | null | undefined) => (rupees == null ? null : toPaisa(rupees))
   const packs = Object.entries(request.pack_units ?? {}).filter(([, size]) => size)
-  const existingKinds = await listItemKinds(tx, shop)
   const { name, brand, compatible, color, size, capacity, connector, wattage, location, description, grade } =
     request
   const { reorder_level, warranty_days, warranty_by, warranty_terms, show_in_sale } = request
@@ -147,9 +147,7 @@ export async function toItemColumns(tx: Transaction, shop: string, request: z.ou
     warranty_by,
     warranty_terms,
     show_in_sale,
-    // Use an existing kind with the same letters: "Ring light" and "ring Light" are one kind.
-    category:
-      existingKinds.find((kind) => kind.toLowerCase() === request.category.toLowerCase()) ?? request.category,
+    category: findItemKind(await listItemKinds(tx, shop), request.category),
     max_stock: request.max_stock ?? null,
     pack_units: packs.length ? JSON.stringify(Object.fromEntries(packs)) : null,
     price_paisa: toPaisa(request.price),

@@ -1,9 +1,9 @@
 import { ItemRequest } from '../../../contract/accessories/items.ts'
-import type { builtInItemKinds } from '../../../contract/accessories/values.ts'
 import { maxPieces } from '../../../contract/fields.ts'
 import { toPaisa } from '../../../contract/money.ts'
 import { isItemListedSql, itemLabelSql } from '../../accessories/item-sql.ts'
 import { addItem, listItemKinds } from '../../accessories/items.ts'
+import { kindNames } from '../../accessories/kinds.ts'
 import { listViaJson, sql } from '../../core/database/database.ts'
 import type { BilingualText } from '../../core/documents/paper.ts'
 import { mapInTimeSlices } from '../../core/time-slices.ts'
@@ -17,25 +17,6 @@ import {
   sampleRowText,
 } from '../columns.ts'
 import type { SheetDefinition } from '../sheet.ts'
-
-const kindNames = {
-  watch: bilingual('Watch', 'گھڑی'),
-  charger: bilingual('Charger', 'چارجر'),
-  cable: bilingual('Cable', 'تار'),
-  cover: bilingual('Cover', 'کور'),
-  glass: bilingual('Glass protector', 'گلاس'),
-  earphones: bilingual('Earphones', 'ہینڈ فری'),
-  speaker: bilingual('Speaker', 'اسپیکر'),
-  power_bank: bilingual('Power bank', 'پاور بینک'),
-  battery: bilingual('Battery', 'بیٹری'),
-  memory: bilingual('Memory card', 'میموری کارڈ'),
-  smart_band: bilingual('Smart band', 'سمارٹ بینڈ'),
-  car_charger: bilingual('Car charger', 'کار چارجر'),
-  holder: bilingual('Mobile holder', 'موبائل ہولڈر'),
-  other: bilingual('Other', 'دیگر'),
-  sim_tray: bilingual('SIM tray', 'سم ٹرے'),
-  part: bilingual('Repair part', 'مرمت کا پرزہ'),
-} satisfies Record<(typeof builtInItemKinds)[number], BilingualText>
 
 type IdentityFields = Record<'name' | 'brand' | 'compatible', string | null>
 
