@@ -127,7 +127,7 @@ test.each([
   expect((await enterItem(owner, { category })).category).toBe(kind)
 })
 
-test('variants are made all or none, and a later one takes after its product', async () => {
+test('variants are made all or none, a later one takes after its product, and a new name is that of all', async () => {
   const { id, owner, hire } = await startShop()
   await enterItem(owner, { opening_qty: 0 })
   const make = (...labels: string[]) =>
@@ -162,6 +162,8 @@ test('variants are made all or none, and a later one takes after its product', a
     { variant: 'Blue' },
     { variant: 'White' },
   ])
+  await expectOk(owner.patch(`/accessories/${blue.id}`, { name: 'Silicone cover' }))
+  expect((await owner.get('/accessories?q=silicone')).body).toHaveLength(3)
   expect(await readLedger(id)).toEqual({ inventory: 1000, equity: -1000 })
   await checkBooks(id)
 })

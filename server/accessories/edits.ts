@@ -32,7 +32,7 @@ async function editItem(
   { id, ...changes }: RequestTo<'PATCH /accessories/:id'>,
 ) {
   const { shop } = asker
-  const { name: previousName, avg_cost_paisa } = await readListedItem(tx, shop, id)
+  const { name: previousName, product_id, avg_cost_paisa } = await readListedItem(tx, shop, id)
   const previousItem = await readItem(tx, shop, id)
   const previousMinPrice = previousItem.min_price === null ? null : toPaisa(previousItem.min_price)
   const request = validate(ItemRequest, { ...previousItem, ...changes })
@@ -49,9 +49,11 @@ async function editItem(
       ('promo_price', promo_price_paisa, ${columns.promo_price_paisa}::bigint)
     ) price (field, old_price, new_price)
     where shop_id = ${shop} and id = ${id} and old_price is distinct from new_price`)
-  // Clear the Urdu name, because it translated the old name.
-  const savedColumns = previousName === request.name ? columns : { ...columns, name_ur: null }
-  await tx.run(sql`update item set ${setClause(savedColumns)} where shop_id = ${shop} and id = ${id}`)
+  await tx.run(sql`update item set ${setClause(columns)} where shop_id = ${shop} and id = ${id}`)
+  // All colours and sizes of a product have its name. Clear the Urdu name, because it translated the old name.
+  if (previousName !== request.name)
+    await tx.run(sql`
+      update item set name = ${request.name}, name_ur = null where shop_id = ${shop} and product_id = ${product_id}`)
   await saveSupplierCodes(tx, shop, id, request.supplier_skus)
   await logActivity(tx, asker, {
     action: 'update',
