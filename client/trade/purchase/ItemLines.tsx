@@ -232,7 +232,9 @@ const lineFromItem = (
 ): Omit<MiscLine, 'key'> => ({
   description: [item.name, item.variant].filter(Boolean).join(' · '),
   qty: typedQtyAndCost?.qty || '1',
-  unit_cost: typedQtyAndCost?.cost || (item.avg_cost ? String(item.avg_cost) : ''),
+  ...(typedQtyAndCost?.cost || !item.avg_cost
+    ? { unit_cost: typedQtyAndCost?.cost ?? '' }
+    : { unit_cost: String(item.avg_cost), filledPieceCost: item.avg_cost }),
   accessory_id: item.id,
   unit: 'piece',
   // The number of pieces in each kind of pack.
@@ -285,7 +287,7 @@ function ItemLine({ line, changeLine, onRemove }: LineProps & { onRemove: () => 
           label="purchase.unitCost"
           help="purchase.unitCost"
           value={line.unit_cost}
-          onChange={(unit_cost) => changeLine({ unit_cost })}
+          onChange={(unit_cost) => changeLine({ unit_cost, filledPieceCost: undefined })}
         />
       </div>
     </div>
@@ -312,7 +314,14 @@ function PackChoice({ line, changeLine }: LineProps) {
         help="purchase.packUnit"
         options={options}
         value={line.unit ?? 'piece'}
-        onChange={(unit) => changeLine({ unit })}
+        onChange={(unit) =>
+          changeLine({
+            unit,
+            ...(line.filledPieceCost && {
+              unit_cost: String(toRupees(toPaisa(line.filledPieceCost) * packSize({ ...line, unit }))),
+            }),
+          })
+        }
       />
       {piecesPerPack > 1 && (
         <p className={`font-semibold text-emerald-deep ${cls('sm')}`}>

@@ -15,6 +15,8 @@ export interface MiscLine {
   description: string
   qty: string
   unit_cost: string
+  /** The cost of one piece from which `unit_cost` was filled in. Absent once the user has typed a cost. */
+  filledPieceCost?: number | undefined
   accessory_id?: string
   unit?: PackUnit
   /** The number of pieces in each kind of pack. */

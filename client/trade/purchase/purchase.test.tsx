@@ -478,6 +478,37 @@ describe('the wizard', () => {
     expect(await within(await screen.findByTestId('misc-line')).findByDisplayValue('2')).toBeTruthy()
   })
 
+  test('the cost that is filled in follows the pack, and one that is typed stays', async () => {
+    installScanListener()
+    const cable = {
+      id: 'cable',
+      name: 'Cable',
+      name_ur: null,
+      variant: null,
+      sku: 'CABLE-01',
+      qty: 3,
+      price: 800,
+    }
+    mockServer({
+      'GET /barcodes/lookup': aRecord(BarcodeLookup, { kind: 'item', item: cable }),
+      'GET /accessories/:id': aRecord(AccessoryItem, {
+        id: 'cable',
+        avg_cost: 500.5,
+        units: { piece: 1, dozen: 12, box: 10, carton: 120 },
+      }),
+    })
+    presetDrafts('purchase.', aDraft({ step: 1, devices: [] }))
+    await open('/purchase/new?step=2')
+    await scan(cable.sku)
+    const cost = await screen.findByLabelText<HTMLInputElement>('Unit cost')
+    expect(cost.value).toBe('500.5')
+    await tap(button('Box ×10'))
+    expect(cost.value).toBe('5,005')
+    typeText(cost, '4800')
+    await tap(button('Piece'))
+    expect(cost.value).toBe('4,800')
+  })
+
   describe('a beep means that it is taken:', () => {
     const cable = aRecord(ItemRow, { id: 'cable', name: 'Cable', sku: 'CABLE-01', avg_cost: 150 })
     const lookup = {
