@@ -174,7 +174,9 @@ function UnitList({ stockSearch, ...viewProps }: UnitListProps) {
   if (!rows || isLoadingCards) return <LoadState error={stockSearch.error} retry={stockSearch.refetch} />
   if (!rows.length) {
     if (q) return <UnitsOutsideFilters q={q} />
-    const isFiltered = filters.kind || modelId || filters.mode || countFilters(filters) > 0
+    // The page begins with "In stock" selected, so this alone is no search: tell a new shop how to start.
+    const initialFilterCount = Number(filters.selection.status.includes('in_stock'))
+    const isFiltered = filters.kind || modelId || filters.mode || countFilters(filters) > initialFilterCount
     return isFiltered ? (
       <EmptyNote text="common.nothingFound" />
     ) : (

@@ -6,9 +6,9 @@ import { priceSortKey, type StockColumnKey, sortRowsBy } from '../../../contract
 import {
   deviceCategories,
   deviceConditions,
+  deviceStatuses,
   ptaStatuses,
   shelfStatuses,
-  stockPageStatuses,
   verificationStatuses,
 } from '../../../contract/stock/values.ts'
 import { activeShopKey, queryString } from '../../foundation/connection/queries.ts'
@@ -61,7 +61,7 @@ export interface StockFilters {
 }
 
 const defaultFilters: StockFilters = {
-  selection: emptySelection,
+  selection: { ...emptySelection, status: ['in_stock'] },
   sort: 'newest',
   kind: '',
   mode: '',
@@ -69,7 +69,7 @@ const defaultFilters: StockFilters = {
 }
 
 // Save the filters for each shop and user. Brands and dealers belong to one shop, and would find nothing in another.
-const buildStorageKey = () => `stock.filters.v3.${activeShopKey()}.${useSession.getState().me?.user.id}`
+const buildStorageKey = () => `stock.filters.v4.${activeShopKey()}.${useSession.getState().me?.user.id}`
 
 /**
  * Returns the initial filters. If the URL contains filters, only those apply. Otherwise the page begins with the last filters of
@@ -77,19 +77,20 @@ const buildStorageKey = () => `stock.filters.v3.${activeShopKey()}.${useSession.
  */
 export function readInitialFilters(searchParams: URLSearchParams): StockFilters {
   if (
-    !['condition', 'pta_status', 'verification', 'category', 'model_id', 'brand_id'].some((name) =>
+    !['status', 'condition', 'pta_status', 'verification', 'category', 'model_id', 'brand_id'].some((name) =>
       searchParams.get(name),
     )
   )
     return readStoredFilters()
   const listValuesInUrl = <Value extends string>(name: string, allowedValues: readonly Value[]) =>
     allowedValues.filter((value) => searchParams.getAll(name).includes(value))
+  const statusesInUrl = listValuesInUrl('status', deviceStatuses)
   return {
     ...defaultFilters,
     kind: listValuesInUrl('category', deviceCategories)[0] ?? '',
     selection: {
       // Include faulty units, because the figures that link to this list count them, too.
-      status: [...shelfStatuses],
+      status: statusesInUrl.length ? statusesInUrl : [...shelfStatuses],
       brand: searchParams.getAll('brand_id'),
       condition: listValuesInUrl('condition', deviceConditions),
       pta: listValuesInUrl('pta_status', ptaStatuses),
@@ -102,7 +103,7 @@ export function readInitialFilters(searchParams: URLSearchParams): StockFilters 
 function readStoredFilters(): StockFilters {
   try {
     const storedFilters: Partial<StockFilters> = JSON.parse(sessionStorage.getItem(buildStorageKey()) ?? '{}')
-    const selection = { ...emptySelection, ...storedFilters.selection }
+    const selection = { ...defaultFilters.selection, ...storedFilters.selection }
     if (Object.values(selection).every(Array.isArray))
       return {
         ...defaultFilters,
@@ -166,8 +167,7 @@ export function toDeviceFilter({
     // A selected card lists the units of one `status`. Without a card, `statuses` are those ticked in the filter sheet.
     status:
       selectedCard === 'locked' ? 'in_stock' : singleStatusCards.find((status) => status === selectedCard),
-    // If no status is selected, list all units of the shop except those on amanat.
-    statuses: selectedCard ? '' : (selection.status.length ? selection.status : stockPageStatuses).join(),
+    statuses: selectedCard ? '' : selection.status.join(),
     with_faulty: trueIfSelected('locked'),
     model_id: modelId,
     category: kind,

@@ -13,7 +13,13 @@ import { StickerFields } from '../stickers/StickerFields.tsx'
 import { readStickerPrefs } from '../stickers/stickerPrefs.ts'
 import { sortByColumn, visibleTableColumns } from './columns.ts'
 import { DeviceRow } from './DeviceRow.tsx'
-import { filterAndSortUnits, readInitialFilters, stockExportPath, toDeviceFilter } from './filters.ts'
+import {
+  emptySelection,
+  filterAndSortUnits,
+  readInitialFilters,
+  stockExportPath,
+  toDeviceFilter,
+} from './filters.ts'
 import { InStockSearch } from './InStockSearch.tsx'
 import { StockPage } from './StockPage.tsx'
 import { laptopSpecLine } from './specLine.ts'
@@ -32,7 +38,9 @@ const question = (changes: object, route = '') => ({
 })
 
 test.each([
-  [{}, '', 'status=all&cols=name&statuses=in_stock%2Cfaulty%2Cin_repair%2Cwith_customer_for_approval'],
+  [{}, '', 'status=all&cols=name&statuses=in_stock'],
+  [{}, 'status=in_stock&status=faulty', 'status=all&cols=name&statuses=in_stock%2Cfaulty'],
+  [{ selection: emptySelection }, '', 'status=all&cols=name'],
   [{ mode: 'faulty' }, '', 'status=faulty&cols=name'],
   [
     { mode: 'locked', sort: 'priceHigh' },

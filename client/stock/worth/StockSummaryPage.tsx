@@ -46,7 +46,8 @@ export function StockSummaryPage() {
             <SquareButton
               icon={<List size={20} />}
               text="counter.seeList"
-              onClick={() => navigate('/stock')}
+              // The worth includes faulty phones, so list them, too.
+              onClick={() => navigate('/stock?status=in_stock&status=faulty')}
             />
           </>
         }
