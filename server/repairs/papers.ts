@@ -18,7 +18,7 @@ import {
   totals,
 } from '../core/documents/page-elements.ts'
 import { bilingualName, createPaper, type Paper, type Text } from '../core/documents/paper.ts'
-import { printStickers, type StickerField } from '../core/documents/stickers.ts'
+import { logStickers, printStickers, type StickerField } from '../core/documents/stickers.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
@@ -130,6 +130,12 @@ async function printRepairStickers(tx: Transaction, asker: Asker, query: Request
   const paper = await createPaper(tx, asker, query)
   const repairs = await listRepairDetails(tx, asker, query.ids)
   if (!repairs.length) throw new Refusal('not_found')
+  await logStickers(
+    tx,
+    asker,
+    query,
+    repairs.map(({ no }) => no),
+  )
   const labNotes = await tx.list<{ job_id: string; notes: string }>(sql`
     select job_id, notes from lab_trip
     where shop_id = ${asker.shop} and job_id = any(${query.ids}::uuid[]) and status = 'at_lab'`)

@@ -1,6 +1,9 @@
 import type { z } from 'zod'
 import type { StickerQuery } from '../../../contract/documents.ts'
+import { logActivity } from '../activity.ts'
+import type { Transaction } from '../database/database.ts'
 import { DeferredAnswer } from '../http/answers.ts'
+import type { Asker } from '../http/requests.ts'
 import { type BarcodeType, barcode } from './codes.ts'
 import { type Html, html } from './html.ts'
 import { renderHtmlPage } from './page.ts'
@@ -60,6 +63,17 @@ export function printStickers<Row extends { id: string }>(
       body: size.isSheet && !query.preview ? renderSheets(stickers) : html`<main>${stickers}</main>`,
     })
   })
+}
+
+/** Saves in the activity log who printed the stickers of these goods or repairs. A preview on the screen is no print. */
+export async function logStickers(
+  tx: Transaction,
+  asker: Asker,
+  { preview }: z.output<typeof StickerQuery>,
+  [name, ...otherNames]: string[],
+) {
+  const ref = otherNames.length ? `${name} + ${otherNames.length}` : name
+  if (!preview) await logActivity(tx, asker, { action: 'print', entity: 'sticker', ref: ref! })
 }
 
 /** In millimetres. */

@@ -87,6 +87,19 @@ test('a sticker and the staff’s price list say that a phone is locked, and no 
   expect((await other.owner.get(`/labels/devices?ids=${id}`)).status).toBe(404)
 })
 
+test('printed stickers are logged, and a preview is not', async () => {
+  const { owner } = await startShop()
+  const ids = [(await enterPhone(owner)).id, (await enterPhone(owner)).id]
+  const item = await enterItem(owner)
+  for (const labels of [`devices?ids=${ids}&preview=1`, `devices?ids=${ids}`, `items?ids=${item.id}`])
+    await read(owner, `/labels/${labels}`)
+  const log = (await owner.get(`/staff-activity/${owner.id}/log`)).body
+  expect(log.filter(({ action }: { action: string }) => action === 'print')).toMatchObject([
+    { entity: 'sticker', ref: 'Cable' },
+    { entity: 'sticker', ref: expect.stringMatching(/\(\d{15}\) \+ 1$/) },
+  ])
+})
+
 test('a laptop’s processor stands on its sticker and on its bill', async () => {
   const { owner } = await startShop()
   const laptop = await enterPhone(owner, { category: 'laptop', specs: { cpu: 'Core i5' } })

@@ -5,15 +5,19 @@ import { isImei, takesImei } from '../../../contract/stock/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { formatDay } from '../../core/documents/format.ts'
 import { bilingualName, createPaper, type Paper } from '../../core/documents/paper.ts'
-import { printStickers, type StickerField } from '../../core/documents/stickers.ts'
+import { logStickers, printStickers, type StickerField } from '../../core/documents/stickers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { readBarcodeSettings } from '../../settings/own-barcodes.ts'
 import { isNotRemovedSql } from '../unit-sql.ts'
 import { conditionWords, lockWords, memoryText, modelText, ptaText } from '../unit-words.ts'
+import { formatUnitName } from '../units.ts'
 import { askingPriceOf, costOf, listUnitsForPaper } from './columns.ts'
 
-/** Prints stickers. Printing isn't recorded in a unit's history: old stock with a recorded event could no longer be removed. */
+/**
+ * Prints stickers, and logs it. A unit's own history doesn't record it, because old stock with a recorded event could no longer be
+ * removed.
+ */
 export const stickers = defineRoutes((on) => {
   on.get('/labels/devices', { who: shopStaff }, printUnitStickers)
   on.get('/labels/items', { who: shopStaff }, printItemStickers)
@@ -23,6 +27,14 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
   const paper = await createPaper(tx, asker, query)
   const units = await listUnitsForPaper(tx, asker, sql`id = any(${query.ids}::uuid[]) and ${isNotRemovedSql}`)
   refuseMissingRows(query.ids, units)
+  await logStickers(
+    tx,
+    asker,
+    query,
+    units.map(({ brand_name, model_name, imei1 }) =>
+      formatUnitName({ label: `${brand_name} ${model_name}`, imei1 }),
+    ),
+  )
   const showsImei = query.fields?.includes('imei') ?? true
   const { type: barcodeType } = await readBarcodeSettings(tx, asker.shop)
   return printStickers(
@@ -92,6 +104,12 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
     select id, name, name_ur, variant, barcode, price_paisa, avg_cost_paisa
     from item where shop_id = ${asker.shop} and id = any(${query.ids}::uuid[])`)
   refuseMissingRows(query.ids, items)
+  await logStickers(
+    tx,
+    asker,
+    query,
+    items.map(({ name, variant }) => [name, variant].filter(Boolean).join(' · ')),
+  )
   const formatItemName = ({ name, name_ur, variant }: Item) =>
     [paper.localize(bilingualName(name, name_ur)), variant].filter(Boolean).join('\n')
   const { type: barcodeType } = await readBarcodeSettings(tx, asker.shop)
