@@ -94,15 +94,16 @@ export function RepairsPage() {
           {rows?.some((repair) => isReady(repair) && repair.party_name) && (
             <Text text="counter.readyCall" tone="emerald-deep" bold />
           )}
-          <SegmentedChoice
-            help="repair.view"
-            options={[
-              { value: true, text: 'repair.open' },
-              { value: false, text: 'repair.all' },
-            ]}
-            value={showsOnlyOpen}
-            onChange={setShowsOnlyOpen}
-          />
+          <WithHelp help="repair.view">
+            <SegmentedChoice
+              options={[
+                { value: true, text: 'repair.open' },
+                { value: false, text: 'repair.all' },
+              ]}
+              value={showsOnlyOpen}
+              onChange={setShowsOnlyOpen}
+            />
+          </WithHelp>
           <SearchBox
             value={search}
             onChange={setSearch}
