@@ -289,7 +289,7 @@ function CheckRows({ unit, actions }: Props) {
             idCheckColourClasses[unit.verification_status],
           )}
           action={verifyAction}
-          help="device.verification"
+          help="purchase.idCheck"
         />
       )}
     </>
@@ -378,7 +378,7 @@ export function PeopleRows({ unit, actions }: Props) {
         action={
           unit.source_party_name ? findActionWithLabel(actions, 'changeSeller', 'dview.change') : undefined
         }
-        help="device.seller"
+        help="stock.unit.bought"
       />
       {hasHolderRow(unit) && (
         <Row
@@ -386,7 +386,7 @@ export function PeopleRows({ unit, actions }: Props) {
           label={unit.status === 'sold' ? 'dview.customer' : 'stock.withParty'}
           value={unit.current_party_name ?? pick('inv.noName')}
           action={findActionWithLabel(actions, 'changeBuyer', 'dview.change')}
-          help="device.holder"
+          help="stock.unit.sold"
         />
       )}
     </>

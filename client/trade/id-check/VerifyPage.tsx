@@ -20,6 +20,7 @@ import {
   Column,
   Columns,
   Form,
+  HelpButton,
   ListRow,
   LoadState,
   PageHeader,
@@ -223,6 +224,7 @@ const UnitRow = ({ unit }: { unit: Device }) => (
           tone={checkStatusTone(unit.verification_status)}
         />
       }
+      actions={<HelpButton term="device.verification" />}
     />
   </CardList>
 )
