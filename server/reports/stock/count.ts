@@ -51,7 +51,12 @@ async function compareWithShelf(
   for (const code of codes) {
     const [unitWithNumber] =
       unitsByNumber.get(normalizeSerial(code)) ?? unitsByBarcode.get(code.toUpperCase()) ?? []
-    const [item] = itemsByCode.get(code.toUpperCase()) ?? []
+    const items = itemsByCode.get(code.toUpperCase()) ?? []
+    // Several items can have a dealer's code. Count the piece for the first one that still lacks pieces.
+    const item =
+      items.find(
+        ({ id, rank, qty }) => rank === items[0]!.rank && (foundItems.get(id)?.scanned ?? 0) < qty,
+      ) ?? items[0]
     // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
     // it.
     const unitsWithBoxCode = shelfUnitsByBoxCode.get(code) ?? []
@@ -61,7 +66,7 @@ async function compareWithShelf(
       unexpectedScans.set(unit.id, { code, reason: unit.status, imei1: unit.imei1, device_id: unit.id })
     else if (!item) unexpectedScans.set(code, { code, reason: 'not_found', imei1: null, device_id: null })
     else {
-      const { code: _, ...row } = item
+      const { code: _code, rank: _rank, ...row } = item
       foundItems.set(item.id, { ...row, scanned: (foundItems.get(item.id)?.scanned ?? 0) + 1 })
     }
   }
@@ -91,10 +96,10 @@ const listCandidates = (tx: Transaction, shop: string, codes: string[]) =>
   )
 
 const listScannedItems = (tx: Transaction, shop: string, codes: string[]) =>
-  listViaJson<Omit<Item, 'scanned'> & { code: string }>(
+  listViaJson<Omit<Item, 'scanned'> & { code: string; rank: number }>(
     tx,
     sql`
-    select code, item.id, ${itemLabelSql} as name, sku, qty, ${piecesInRepairsSql} as fitted
+    select code, rank, item.id, ${itemLabelSql} as name, sku, qty, ${piecesInRepairsSql} as fitted
     from (
       select id, barcode as code, 1 as rank from item where shop_id = ${shop} and barcode = any(${codes}::text[])
       union all select id, sku, 2 from item where shop_id = ${shop} and sku = any(${codes}::text[])
