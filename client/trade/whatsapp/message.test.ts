@@ -276,7 +276,10 @@ test.each([
   ['Galaxy A5 4/64', 'Samsung', 'Galaxy A5'],
   ['samsung s23 128gb', 'Samsung', 'Galaxy S23'],
   ['S23+ samsung', 'Samsung', 'Galaxy S23+'],
-  ['Samsung Galaxy S23 plus', 'Samsung', undefined],
+  ['Samsung Galaxy S23 plus', 'Samsung', 'Galaxy S23+'],
+  ['Samsung Galaxy S23 Ultra', 'Samsung', undefined],
+  ['Redmi Note 13 Pro plus 8/256', 'Xiaomi', 'Redmi Note 13 Pro+'],
+  ['Note 13 Pro+ 5G Redmi', 'Xiaomi', 'Redmi Note 13 Pro+'],
   ['iphone 13 pm 256', 'Apple', undefined],
   ['One plus 8 8/128', 'OnePlus', '8'],
 ])('the catalogue knows %s', (text, brandName, modelName) => {
@@ -289,7 +292,8 @@ test.each([
       brand,
       named(
         ...['iPhone 13', 'iPhone 13 Pro', 'iPhone 13 Pro Max', 'One', '8'],
-        ...['Galaxy A54', 'Galaxy A5', 'Galaxy S23', 'Galaxy S23+'],
+        ...['Galaxy A54', 'Galaxy A5', 'Galaxy S23', 'Galaxy S23+', 'Galaxy S24 Ultra'],
+        ...['Redmi Note 13', 'Redmi Note 13 Pro 5G', 'Redmi Note 13 Pro+'],
       ),
     )
   expect([brand?.name, model?.name]).toEqual([brandName, modelName])
