@@ -47,6 +47,10 @@ export const splitSearch = (search: string) =>
     // Remove the country code of Pakistan, and the 00 of other countries: numbers are saved without them.
     .map((word) => word.replace(/^(00)?920?(?=[1-9]\d{8,9}$)/, '').replace(/^00(?=[1-9]\d{8})/, ''))
 
+/** Removes the words of respect behind a name: Imran bhai (brother), Aslam sb (short for sahib, mister), Rubina ji. */
+export const removeRespectWords = (name: string) =>
+  name.replace(/(?<=\S)(\s+(bhai|sb|sahib|sahab|saab|sab|ji|بھائی|صاحب|جی)\.?)+\s*$/i, '')
+
 /** The Latin letter for each Urdu letter. `S` stands for "sh", `C` for "ch". */
 const latinByUrduLetter = new Map(
   [...'cqvابپتٹثجچحخدڈذرڑزژسشصضطظعغفقکگلمنوہیے'].map((letter, index) => [

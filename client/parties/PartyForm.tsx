@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
-import { nameSoundsLike } from '../../contract/search.ts'
+import { nameSoundsLike, removeRespectWords } from '../../contract/search.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { usePartiesQuery } from '../foundation/connection/reads.ts'
 import { ApiError } from '../foundation/connection/requests.ts'
@@ -202,7 +202,10 @@ function useNamesakes(typedName: string) {
   const partiesQuery = usePartiesQuery(q.length < 2 ? null : { q })
   const isLoading = partiesQuery.isFetching && (partiesQuery.isPending || partiesQuery.isPlaceholderData)
   return {
-    people: partiesQuery.data?.filter((party) => nameSoundsLike(party, q)) ?? [],
+    people:
+      partiesQuery.data?.filter((party) =>
+        [q, removeRespectWords(q)].some((spelling) => nameSoundsLike(party, spelling)),
+      ) ?? [],
     // Nobody has to wait for a search that has failed once.
     isSearching: q !== name || (isLoading && !partiesQuery.failureCount),
   }

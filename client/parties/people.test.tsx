@@ -135,7 +135,7 @@ test('a new person is saved with what is empty as null, and an edit leaves alone
 
 test('whoever taps "Save" twice sees who has the same name before a second khata is saved', async () => {
   await show(<PartyForm onDone={() => {}} />)
-  write(/^Name/, 'Ali')
+  write(/^Name/, 'Ali bhai')
   const save = screen.getByRole<HTMLButtonElement>('button', { name: 'Save' })
   await tap(save)
   await screen.findByText(/^Saved already/)
@@ -150,7 +150,7 @@ test('a number that is already saved leads to its owner', async () => {
   const onDone = vi.fn()
   answers['POST /parties'] = refusal(409, 'party_phone_exists')
   await show(<PartyForm onDone={onDone} />)
-  write(/^Name/, 'Ali bhai')
+  write(/^Name/, 'Chand')
   write(/^Mobile number/, '0300 1234567')
   await press('Save')
   await screen.findByText('Use this person')

@@ -45,6 +45,9 @@ test.each([
   { q: 'شاہد بٹ', found: ['M. Shahid Butt'] },
   { q: 'shaid 0321', found: ['M. Shahid Butt'] },
   { q: 'shaid malik', found: [] },
+  // Words of respect behind a name
+  { q: 'shahid butt sb', found: ['M. Shahid Butt'] },
+  { q: 'ali bhai ji', found: ['Ali 100%', 'علی'] },
   { q: 'shaid', as_written: 'true', found: [] },
   { q: 'شاہد', as_written: 'true', found: ['M. Shahid Butt'] },
   { q: "' or 1=1 --", found: [] },
@@ -241,4 +244,16 @@ test.each([
     party_id: id,
     party_phone_or_city: known,
   })
+})
+
+test('a word of respect counts in a search if somebody is saved with it', async () => {
+  const { owner } = await startShop()
+  for (const name of ['Imran Bhai', 'Imran'])
+    await owner.post('/parties', { name, phone: null, kinds: ['customer'] })
+  const find = async (q: string) =>
+    (await owner.get(`/parties?q=${q}`)).body.map((party: { name: string }) => party.name)
+  expect([await find('imran bhai'), await find('imran sb')]).toEqual([
+    ['Imran Bhai'],
+    ['Imran', 'Imran Bhai'],
+  ])
 })

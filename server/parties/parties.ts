@@ -1,6 +1,7 @@
 import type { Party } from '../../contract/parties.ts'
 import {
   isLongEnoughForAddress,
+  removeRespectWords,
   soundOfSearchWord,
   soundOfUrduWord,
   splitSearch,
@@ -76,6 +77,7 @@ async function listParties(
       ${kind ? sql`and ${kind} = any(kinds)` : emptySql}
       ${with_balance ? sql`and balance_paisa <> 0` : emptySql}
       ${q ? sql`and ${as_written ? partyMatchesSql(q) : partySoundsLikeSql(q)}` : emptySql}
+      ${q && removeRespectWords(q) !== q ? sql`and ${isSavedAsTypedSql(shop, q)}` : emptySql}
     order by ${first ? sql`(${first} = any(kinds)) desc,` : emptySql} ${q ? sql`${matchRankSql(q)} desc,` : emptySql} ${with_balance ? sql`abs(balance_paisa) desc,` : emptySql} last_dealt_at desc, id`
   return new JsonAnswer(await listJsonChunks(tx, partiesSql))
 }
@@ -94,14 +96,19 @@ export const partyMatchesSql = (q: string) =>
 export const partySoundsLikeSql = (q: string) =>
   isLongEnoughForAddress(q) ? containsWordsSql(searchedTextSql, q, soundOfSearchWord) : partyNameMatchesSql(q)
 
+const containsTypedNameSql = (q: string) =>
+  sql`strpos(' ' || party.names || ' ', ${` ${splitSearch(q).join(' ')} `}) > 0`
+
+/** A search for "Imran bhai" (brother) finds every Imran, unless somebody is saved as Imran Bhai. */
+const isSavedAsTypedSql = (shop: string, q: string) => sql`(
+  ${containsTypedNameSql(q)}
+  or not exists (select from party where shop_id = ${shop} and ${isPartyListedSql} and ${containsTypedNameSql(q)}))`
+
 /** Ranks the matches of a search: "m ali" finds "M. Ali" before "Ali Muhammad". */
-function matchRankSql(q: string): Sql {
-  const words = splitSearch(q)
-  const containsTypedNameSql = sql`(strpos(' ' || party.names || ' ', ${` ${words.join(' ')} `}) > 0)::int`
-  return isLongEnoughForAddress(q) && words.some(soundOfSearchWord)
-    ? sql`(${partyMatchesSql(q)})::int + ${containsTypedNameSql}`
-    : containsTypedNameSql
-}
+const matchRankSql = (q: string) =>
+  isLongEnoughForAddress(q) && splitSearch(q).some(soundOfSearchWord)
+    ? sql`(${partyMatchesSql(q)})::int + (${containsTypedNameSql(q)})::int`
+    : sql`(${containsTypedNameSql(q)})::int`
 
 /** SQL that is true for a party whose names or numbers match a search. */
 export const partyNameMatchesSql = (q: string) =>
@@ -113,7 +120,7 @@ function containsWordsSql(text: Sql, q: string, getSound = soundOfUrduWord): Sql
     const textContainsSql = sql`strpos(${text}, ${word}) > 0`
     return sound ? sql`(${textContainsSql} or strpos(party.sounds, ${sound}) > 0)` : textContainsSql
   }
-  const words = splitSearch(q).slice(0, maxSearchWords)
+  const words = splitSearch(removeRespectWords(q)).slice(0, maxSearchWords)
   return words.length ? joinSql(words.map(containsWordSql), ' and ') : sql`true`
 }
 

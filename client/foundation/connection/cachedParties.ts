@@ -1,5 +1,11 @@
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
-import { isLongEnoughForAddress, normalizeText, splitSearch } from '../../../contract/search.ts'
+import {
+  isLongEnoughForAddress,
+  nameContainsWords,
+  normalizeText,
+  removeRespectWords,
+  splitSearch,
+} from '../../../contract/search.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { findCachedLists } from './queries.ts'
 
@@ -16,7 +22,8 @@ export function findCachedParties({
   // Several lists can contain the same party. The newest list comes last, and its balance is the one that is shown.
   const parties = findCachedLists<Party>('/api/v1/parties').flat()
   if (!parties.length) return undefined
-  const searchWords = splitSearch(q)
+  const isSavedAsTyped = parties.some((party) => nameContainsWords(party, q))
+  const searchWords = splitSearch(isSavedAsTyped ? q : removeRespectWords(q))
   const searchesAddresses = isLongEnoughForAddress(q)
   const rankKind = ({ kinds }: Party) => Number(preferredKind !== undefined && kinds.includes(preferredKind))
   return [...new Map(parties.map((party) => [party.id, party])).values()]

@@ -1,6 +1,6 @@
 import { useQueries, useQuery } from '@tanstack/react-query'
 import type { Party } from '../../../contract/parties.ts'
-import { nameContainsWords, nameSoundsLike } from '../../../contract/search.ts'
+import { nameContainsWords, nameSoundsLike, removeRespectWords } from '../../../contract/search.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { queryString, shopKey } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
@@ -29,8 +29,7 @@ export function usePartyInMessage({ phone, person }: ParsedEntry): Party | null 
 async function findParty(phone?: string, name?: string) {
   const phoneOwner = (phone && (await apiGet(`/api/v1/parties/by-phone/${phone}`).catch(returnNull))) || null
   if (!name) return phoneOwner
-  // "Hamza bhai" (brother Hamza) is saved as Hamza.
-  const plainName = name.replace(/ (bhai|sahib|saab|بھائی|صاحب)$/i, '')
+  const plainName = removeRespectWords(name)
   const isNamed = (party: Party) =>
     [name, plainName].some(
       (spelling) => nameSoundsLike(party, spelling) || nameContainsWords(party, spelling),
