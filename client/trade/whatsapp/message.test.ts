@@ -86,6 +86,12 @@ test.each<[string, object]>([
   ['Mobile: iPhone 11 PTA no open no repair', { pta: 'pta_approved' }],
   ['Mobile: iPhone 15 PTA Non-Active', { pta: 'pta_approved' }],
   ['Condition: Open box', { condition: 'open_box' }],
+  ['Mobile: Samsung A15 new PTA', { condition: 'box_pack' }],
+  ['Condition: 10/10 like new', { condition: 'used' }],
+  ['Condition: not sealed, used', { condition: 'used' }],
+  ['Mobile: iPhone 11 new battery', { condition: 'used' }],
+  ['Condition: New\nBattery: 88%', { condition: 'used' }],
+  ['Condition: New\nBattery: 100%', { condition: 'box_pack' }],
   // Other words beside the value
   ['Price: 54,000 only\nPaid: 40,000 by cash\nUdhaar: 14,000 baqi', { price: 54_000, paid: 40_000, method: 'cash', udhaar: 14_000, unknown: [] }],
   ['Customer: Ali Raza, Lahore', { person: 'Ali Raza, Lahore' }],
@@ -162,6 +168,7 @@ test.each<[string, EntryKind?]>([
   // Dealers write 150 for 150,000.
   ['*SALE*\nPrice: 150'],
   ['*PURCHASE*\nCost: 93'],
+  ['*PAYMENT RECEIVED*\nAmount: 50'],
   // Lines that contradict each other
   ['*SALE*\nPrice: 85,000\nPrice: 83,000'],
   ['*SALE*\nPaid: 50,000 cash\nPaid: 35,000 online'],
@@ -170,6 +177,8 @@ test.each<[string, EntryKind?]>([
   ['*SALE*\nPrice: 85,000\nPaid: 50,000\nUdhaar: 30,000'],
   ['*PAYMENT PAID*\nAmount: 50,000 online\nMethod: cash'],
   ['*PAYMENT RECEIVED*\nAmount: 50,000\nPaid: 20,000'],
+  ['*PAYMENT RECEIVED*\nCash: 5,000\nOnline: 3,000'],
+  ['*PAYMENT RECEIVED*\n20,000 cash\nTotal: 85,000'],
   ['*LEN DEN*\nDiya: 5,000\nLiya: 2,000'],
   ['*SALE*\nCustomer: Ali\nName: Kashif\nPhone: 0300-1234567'],
   // Labels that this kind of entry doesn't have
@@ -189,6 +198,9 @@ test.each<[string, EntryKind?]>([
 test.each([
   ['Received\nDealer: Al Noor\nMobile: Redmi 13C', null],
   ['Kashif paid 20,000', null],
+  ['Payment not received\nAmount: 20,000', null],
+  ['Sale cancel\nPrice: 50,000', null],
+  ['Sold iPhone 11, PTA nahi', 'sale'],
   ['Paid by Kashif\nAmount: 20,000', null],
   ['Price: 50,000\nPaid: 20,000', null],
   ['Kharidar: Ali\nPrice: 50,000', null],
@@ -215,7 +227,12 @@ test.each<[string, string | undefined]>([
   ['Price: 50,000\nPaid: 20,000\nUdhaar: 30,000\nNote: box kal', '20000 cash'],
   ['Price: 50,000\nPaid: 50,000 jazz cash', 'all online'],
   ['Price: 50,000\nPaid: udhaar', '0 cash'],
+  ['Price: 50,000\nPaid: 50,000\nSamsung A35 6/128', 'all cash'],
   // The user chooses.
+  ['Price: 50,000\nPaid: 50,000\n500 chor diye', undefined],
+  ['Price: 50,000\nPaid: 50,000\nBy: Hamza (payment kal)', undefined],
+  ['Price: 50,000\nCustomer: Ali kal dega', undefined],
+  ['Price: 50,000\nMobile: A16 128 qist pe', undefined],
   ['Price: 50,000\nabhi nahi diye', undefined],
   ['Price: 50,000 agle hafte', undefined],
   ['Price: 50,000\nPaid: 50,000 baqi', undefined],

@@ -25,6 +25,8 @@ export interface ParsedValues extends Omit<EntryValues, 'imeis'> {
   ram?: number
   /** Other words may say who has paid, or that nobody has: "Price: 50,000 agle hafte" (next week). */
   hasUnreadWords?: boolean
+  /** The message speaks of money that is still to come, even if it says that everything was paid. */
+  hasDebtWords?: boolean
 }
 /** `undefined`, or only undefined values: the value wasn't understood. */
 type ParseResult = { [Name in keyof ParsedValues]: ParsedValues[Name] | undefined } | undefined
@@ -39,8 +41,7 @@ export function parseValue(field: Exclude<MessageField, 'kind'>, value: string):
   const values = omitUndefined(result)
   // An empty object means that the value was understood, but isn't needed here: other code collects the IMEIs, for example.
   if (Object.keys(result).length && !Object.keys(values).length) return
-  // If the value mentions a debt, `hasUnreadWords` keeps the form from assuming that everything was paid.
-  return mentionsDebt(value) ? { ...values, hasUnreadWords: true } : values
+  return mentionsDebt(value) ? { ...values, hasUnreadWords: true, hasDebtWords: true } : values
 }
 
 /** What the name of a model says about the phone: "Samsung A54 8/256 used PTA". */
@@ -85,12 +86,15 @@ const createPriceParser =
     return price === undefined ? undefined : { [name]: price, ...otherValues }
   }
 
-/** Creates the function that reads a payment. In a len-den, the label also tells whether the shop has lent or borrowed. */
+/**
+ * Creates the function that reads a payment. An amount below 100 isn't read, because dealers write 50 for 50,000. In a len-den, the
+ * label also tells whether the shop has lent or borrowed.
+ */
 const createAmountParser =
   (lendDir?: 'in' | 'out') =>
   (value: string): ParseResult => {
     const { amount, method, hasUnreadWords } = parseMoney(value)
-    return amount === undefined || hasUnreadWords ? undefined : { amount, method, lendDir }
+    return amount === undefined || amount < 100 || hasUnreadWords ? undefined : { amount, method, lendDir }
   }
 
 /** Matches a price behind the name of a model or person: "iPhone 12 93,000". The number in "Nokia 3300" is a model. */

@@ -51,14 +51,30 @@ const harmlessWords = new RegExp(harmlessPatterns.map(({ source }) => source).jo
 export const hasUnclearWords = (words: string) => /[\p{L}\d]/u.test(words.replace(harmlessWords, ''))
 export const removeUdhaarWords = (text: string) => text.replace(udhaarPattern, '')
 
-/** Whether a text may speak of money that is still to come: "Ali udhaar", "iPhone 12 (paise kal)" (money tomorrow). */
-export const mentionsDebt = (text: string) => udhaarPattern.test(text) || /\bpaise\b/i.test(text)
+/** Whether a text may speak of money that is still to come: "Ali udhaar", "qist pe" (by installments), "paise kal" (tomorrow). */
+export const mentionsDebt = (text: string) =>
+  udhaarPattern.test(text) ||
+  /\b(paise|unpaid|pending|later|tomorrow|week|[qk]ist\w*|instal\w*|kal|baad|agl[ei]|hafte|mahine|de(ga|gi|nge))\b|قسط/i.test(
+    text,
+  )
+
+/** Whether a text says that goods or money went back: "Sale cancel", "5,000 wapas" (returned). */
+export const isTakenBack = (text: string) => /\b(cancel|return|wap[ai]s)/i.test(text)
+export const isDenied = (text: string) => /\b(not|na?h?in?)\b|نہیں/i.test(text)
+
+/** Whether a line may change what was paid: "Discount: 500", "old phone diya" (given). In "A15 6/128 blue", it can't. */
+export const mentionsMoney = (text: string) =>
+  mentionsDebt(text) ||
+  isTakenBack(text) ||
+  detectPaymentWord(text) !== undefined ||
+  /[:=]|(?<![\d/])(?!(64|128|256|512)(?!\d))\d{3}|\d ?(k|hazar|la[ck]h?)\b|\b(di[ay]|exchange)/i.test(text)
 
 export const detectCondition = createDetector<DeviceCondition>({
   open_box: /open\s*box/i,
-  box_pack: /box\s*pack|sealed|new\b|naya/i,
   patched: /patch/i,
-  used: /used|use\b|purana|second/i,
+  // Only a phone that is called new itself is new: not "like new", "new battery", "box pack nahi" (not) or "new, 88%".
+  used: /(?<!not )\b(used?|purana|second)\b|\b\d\d%|\b(not|like|as) (new|naya|sealed|box)|(naya|sealed|pack) na?h?i|\bnew (?!box|pin|pack|seal|phone|set|pta|no[nt]|dual|with)\p{L}/iu,
+  box_pack: /box\s*pack|sealed|new\b|naya/i,
 })
 
 export const detectPtaStatus = createDetector<Exclude<PtaStatus, 'unknown'>>({
