@@ -51,9 +51,7 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
             to={to}
             icon={icon}
             count={count}
-            // `pendingCheck` counts both phones with a pending ID check and phones that may be stolen. `counter.checkOpen` names
-            // both.
-            text={name === 'pendingCheck' ? 'counter.checkOpen' : `counter.${name}`}
+            text={`counter.${name}`}
             help={`counter.att.${name}`}
           />
         ))}

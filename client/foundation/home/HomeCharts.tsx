@@ -16,7 +16,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
   const tradeLines = useTradeLines()
   const cashSlice = useIsOwnerOrManager()
     ? { label: pick('audit.cashBank'), value: figures.cash_in_hand ?? 0, to: '/more/cash' }
-    : { label: pick('home.cashToday'), value: figures.today_cash, to: dayReportPath(range) }
+    : { label: pick('home.todayCash'), value: figures.today_cash, to: dayReportPath(range) }
   return (
     <div className="grid grid-cols-1 gap-2.5 wide:grid-cols-2">
       <Card testid="home-bars" title="home.week" help="counter.chart.week">

@@ -105,7 +105,7 @@ export function useGlance(range: DateRange) {
       figure: dayReport?.sales_total,
       note:
         dayReport && tradeLines.devices
-          ? fillIn(`${pick('ov.phonesSold')}: {{n}}`, { n: dayReport.phones_sold })
+          ? fillIn(pick('home.phonesSold'), { n: dayReport.phones_sold })
           : undefined,
     },
     mayManage && {
@@ -143,7 +143,7 @@ export function useGlance(range: DateRange) {
         }
       : {
           id: 'cashBank',
-          label: 'home.cashToday',
+          label: 'home.todayCash',
           help: 'counter.glance.todayCashBank',
           icon: Landmark,
           tone: 'repair',
@@ -159,7 +159,7 @@ export function useGlance(range: DateRange) {
       tone: 'receivable',
       to: '/khata?f=get',
       figure: dashboard?.receivable,
-      note: overview && formatLabelledAmount('audit.udhaarReceived', overview.debt.received_in_period),
+      note: overview && formatLabelledAmount('audit.receivedInPeriod', overview.debt.received_in_period),
     },
     {
       id: 'toGive',
@@ -178,10 +178,7 @@ export function useGlance(range: DateRange) {
       ...stockLink(tradeLines),
       label: 'home.inStock',
       figure: tradeLines.devices ? dashboard?.stock_count : stockStatus?.items.on_hand,
-      note: stockValue
-        ? formatLabelledAmount('home.worth', stockValue) +
-          (tradeLines.devices && tradeLines.accessories ? ` ${pick('home.withAccessories')}` : '')
-        : undefined,
+      note: stockValue ? formatLabelledAmount('home.worth', stockValue) : undefined,
     },
     {
       id: 'returns',

@@ -67,7 +67,7 @@ testFigures({
       'Money out ': 'money.outflows',
       'Cash & bank': 'cash_in_hand',
       'I will get (lene hain)': 'receivable',
-      'Udhaar received in period ': 'debt.received_in_period',
+      'Received in period ': 'debt.received_in_period',
       'I have to give (dene hain)': 'payable',
       'Phones in stock': 'stock_count',
       'Worth (Rs) ': 'stock_value_cost',
