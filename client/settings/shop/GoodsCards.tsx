@@ -122,7 +122,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
           <>
             <TextField
               label="devx.prefs.cpid"
-              hint="devx.prefs.cpidOwnWord"
+              hint="devx.prefs.cpidHint"
               help="settings.cpid"
               data-testid="cpid-label"
               placeholder="CP ID"

@@ -70,7 +70,7 @@ function StockCount({ shopId }: { shopId: string }) {
   return (
     <>
       <PageHeader title="count.title" help="stock.countPage" />
-      <Text text="count.steps" tone="muted" className="mb-4" />
+      <Text text="count.hint" tone="muted" className="mb-4" />
       <Columns>
         {hasUnits && (
           <Column>

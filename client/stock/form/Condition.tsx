@@ -60,7 +60,7 @@ export function ConditionFields({ line, changeLine }: LineProps) {
         <NumberField
           label="devx.cycles"
           help="device.cycles"
-          hint={line.category === 'phone' ? 'devx.whereCyclesStand' : 'stock.simTimeOptional'}
+          hint="devx.cyclesHint"
           decimals={0}
           error={areBatteryCyclesInvalid(line) ? 'devx.cyclesBad' : undefined}
           value={line.battery_cycles}
@@ -87,7 +87,7 @@ export function NetworkFields({ line, changeLine }: LineProps) {
           {isImei(line.imei1) && <PtaCheckButton onClick={() => setPtaCheckOpen(true)} />}
         </div>
         {blockedImei === line.imei1 && (
-          <Notice tone="payable" icon={<ShieldAlert />} title="ptachk.isBlocked" />
+          <Notice tone="payable" icon={<ShieldAlert />} title="ptachk.blockedWarn" />
         )}
         <SegmentedChoice
           options={ptaAnswers

@@ -152,7 +152,7 @@ test('further pieces wait while one is doubled, half typed or the shop’s alrea
   expect(isDisabled(submit())).toBe(true)
 
   await add(second)
-  await screen.findByText('In repair')
+  await screen.findByText('Already in stock')
   expect(isDisabled(submit())).toBe(true)
 
   await tap(screen.getByLabelText('Remove'))

@@ -36,13 +36,9 @@ export function useFurtherUnits(
   const isEnteringMany = isOffered && isSwitchedOn
 
   /** Returns why a further unit can't be saved: its number is invalid, or the shop already has this unit. */
-  function findUnitError(number: string): TextKey | undefined {
-    const { device } = lookups[number] ?? {}
-    return (
-      findImeiOrSerialError(number, line, otherLines) ??
-      (device && isImeiOrSerialTaken(lookups[number]) ? `stock.status.${device.status}` : undefined)
-    )
-  }
+  const findUnitError = (number: string): TextKey | undefined =>
+    findImeiOrSerialError(number, line, otherLines) ??
+    (isImeiOrSerialTaken(lookups[number]) ? 'many.inStock' : undefined)
 
   /** Adds a number to the list. Returns whether the number was accepted. */
   function addNumber(text: string): boolean {

@@ -193,7 +193,7 @@ function ActiveFilterChips({
   if (!chips.length)
     return isPartialList ? null : (
       <div className="max-wide:hidden">
-        <Text text="sfx.noFilter" size="sm" tone="muted" />
+        <Text text="sfx.none" size="sm" tone="muted" />
       </div>
     )
   return (

@@ -45,7 +45,7 @@ const PriceListBlock = ({
   <Card
     title={`plist.${audience}`}
     help={`plist.${audience}`}
-    hint={audience === 'staff' ? 'plist.staffFields' : 'plist.customerHint'}
+    hint={audience === 'staff' ? 'plist.staffHint' : 'plist.customerHint'}
     testid={`plist-${audience}`}
   >
     <PrintButtons path={withQuery(path, `copy=${audience}`)} fileName={name} />

@@ -87,12 +87,6 @@ export function StockStatusCards({ kind, selectedCard, onSelectCard }: Props) {
           label="stock.card.value"
           tone="stock"
           value={formatWhole(kind ? stockStatus.units_value_cost : stockStatus.value_cost)}
-          // Phones on amanat are part of the total value, but not of the value of a single category.
-          note={
-            !kind && hasItems
-              ? pick('stock.card.allGoods')
-              : units.on_loan > 0 && pick(kind ? 'stock.card.noAmanat' : 'stock.card.amanat')
-          }
         />
       )}
       <span className="flex min-w-0! grow-0! basis-auto! items-center">

@@ -182,7 +182,7 @@ function PriceCodeNote({ shop }: { shop: ShopSettings }) {
   if (shop.price_code) return <Notice tone="plain">{pick('label.codeOwn')}</Notice>
   return (
     <Notice tone="plain" help="label.costCode">
-      {pick('label.priceInLetters')}{' '}
+      {pick('label.codeHint')}{' '}
       <b className="number tracking-widest">{shop.label_code_word || defaultCodeWord}</b>
     </Notice>
   )

@@ -100,7 +100,7 @@ function PtaCheckSteps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Prop
             onClick={() => setVia('sms')}
           />
         </div>
-        <Text text="ptachk.pasteIt" size="sm" tone="muted" />
+        <Text text="ptachk.websiteHint" size="sm" tone="muted" />
       </Section>
       <Section title="ptachk.step2">
         <div className="grid grid-cols-3 gap-2">

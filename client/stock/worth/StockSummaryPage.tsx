@@ -4,7 +4,6 @@ import { Link, useNavigate } from 'react-router'
 import type { StockWorth } from '../../../contract/stock/shelf.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useStockStatusQuery, useTallyAccessQuery } from '../../foundation/connection/reads.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatWhole, lakhs, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -29,7 +28,6 @@ import { TallyCard } from './TallyCard.tsx'
 
 export function StockSummaryPage() {
   const navigate = useNavigate()
-  const mayManage = useIsOwnerOrManager()
   const { data: worth, error, refetch } = useShopQuery('/api/v1/reports/stock-summary')
   const { data: status, isFetching } = useStockStatusQuery()
   // If staff have asked to print the list for counting, show the page even without stock, because the owner answers them here.
@@ -59,7 +57,7 @@ export function StockSummaryPage() {
             addsTitleToButtonNames
             collapsedSummary={null}
             title="ledgerRep.stockTitle"
-            hint={mayManage ? 'hub.r.itemSheet.d' : 'ledgerRep.staffHint'}
+            hint="ledgerRep.stockHint"
             icon={<Sheet size={22} />}
             tone="stock"
           >
@@ -100,7 +98,6 @@ function WorthByBrand({ worth: { basis, value, count, brands } }: { worth: Stock
           <DotSeparated>
             {`${formatWhole(count)} ${pick('counter.phones', count)}`}
             {value >= 100_000 && `${lakhs(value)} ${pick('counter.lakh')}`}
-            {pick('counter.phonesAlone')}
           </DotSeparated>
         }
       />

@@ -107,7 +107,7 @@ const eventWords: Record<DeviceEventType | Exclude<UnitTimelineEntry['kind'], 'e
   return_sale: { en: 'Sale returned', ur: 'گاہک سے واپس آیا' },
   return_purchase: { en: 'Returned to seller', ur: 'بیچنے والے کو واپس' },
   // Only for units that came in without a purchase, for example old stock.
-  purchased: { en: 'Came into stock', ur: 'اسٹاک میں آیا' },
+  purchased: { en: 'Purchased', ur: 'خریدا' },
   verified: { en: 'Verified', ur: 'تصدیق ہوئی' },
   loaned_out: { en: 'Loaned out', ur: 'امانت پر دیا' },
   loan_returned: { en: 'Loan returned (amanat wapas)', ur: 'امانت واپس' },

@@ -33,12 +33,7 @@ export function UnitTimelineRow({
   const [Icon, tint] = iconsByKind[kind]
   const linkedPage = findLinkedPage(entry)
   const isWriteOff = event === 'used_for_parts' && !entry.data?.parts
-  const eventLabel =
-    event === 'purchased'
-      ? 'unit.cameIn'
-      : event
-        ? (`stock.events.${event}` as const)
-        : buildTextKey('unit.k.', kind)
+  const eventLabel = event ? (`stock.events.${event}` as const) : buildTextKey('unit.k.', kind)
   const title = (
     <DotSeparated>
       {pick(isWriteOff ? 'stock.status.written_off' : eventLabel)}
