@@ -135,7 +135,7 @@ export function ItemForm({
       {showsMoreFields && !isBuying && <BrandAndQuality {...formProps} />}
       {showsMoreFields && <MoreDetails {...formProps} />}
       {values.price && Number(values.min_price) > Number(values.price) && (
-        <Alert kind="info" text="acc.underMinimum" />
+        <Alert kind="info" text="acc.belowMin" />
       )}
       <BottomBar>
         <div className="w-full space-y-2">

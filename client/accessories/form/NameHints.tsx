@@ -48,7 +48,7 @@ export function ItemLibraryHits({ text, chosenName, onPick }: HitsProps) {
               }
               right={
                 suggestion.have ? (
-                  <Badge text="lib.listed" tone="ok" />
+                  <Badge text="lib.have" tone="ok" />
                 ) : (
                   <Plus size={20} className="text-emerald-deep" />
                 )
@@ -74,7 +74,7 @@ export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | '
   )
   if (!query || !similarItems?.length) return null
   return (
-    <Notice title="lib.similar" tone="payable" help="items.similar">
+    <Notice title="acc.similar" tone="payable" help="items.similar">
       {similarItems.map((item) => (
         <div key={item.id} className="flex justify-between gap-3 text-sm text-ink">
           <span className="min-w-0">

@@ -111,7 +111,7 @@ function ItemHead({ line, amountBelowMin }: Pick<Props, 'line' | 'amountBelowMin
         )}
         {Number(line.unit_price) > 0 && amountBelowMin > 0 && (
           <span className="flex items-center gap-1 *:first:shrink">
-            <Badge text="sale.belowMinimum" tone="bad" />
+            <Badge text="acc.belowMin" tone="bad" />
             <HelpButton term="sale.belowMin" size="sm" />
           </span>
         )}
