@@ -193,7 +193,7 @@ function findMainStockChange({
   if (soldCount) return { text: 'ret.pv.stockSold', count: soldCount }
   const faultyCount = countChangedTo('faulty')
   // Faulty units also come back into stock, but they are sold as faulty, so they have a text of their own.
-  if (faultyCount) return { text: 'ret.pv.stockAsFaulty', count: faultyCount }
+  if (faultyCount) return { text: 'ret.pv.stockFaulty', count: faultyCount }
   if (stock_count > 0) return { text: 'ret.pv.stockIn', count: stock_count }
   if (stock_count < 0) return { text: 'ret.pv.stockOut', count: -stock_count }
 }
@@ -204,7 +204,7 @@ function LedgerChanges({ preview }: { preview: ChangePreview }) {
   if (preview.profit == null) return null
   const rows: [TextKey, number | undefined, string][] = [
     ['ret.pv.stockValue', preview.stock_value, 'pv-stock-value'],
-    ['books.line.sales', preview.sales_change, 'pv-sales'],
+    ['ret.pv.salesReturn', preview.sales_change, 'pv-sales'],
     ['ret.pv.cogs', preview.cogs_reversed, 'pv-cogs'],
     ['ret.pv.income', preview.retained_income, 'pv-income'],
   ]

@@ -51,7 +51,7 @@ const invoiceKinds: Record<
     pagePath: ({ ref_id }) => `/sales/${ref_id}`,
   },
   purchase_return: {
-    text: 'ret.after.purchase',
+    text: 'inv.kind.purchase_return',
     icon: Undo2,
     tone: 'return',
     pagePath: ({ ref_id }) => `/purchases/${ref_id}`,
@@ -115,7 +115,7 @@ export function InvoicesPage() {
       <PageHeader title="inv.title" help="invoices.page" />
       {/* Hidden on a phone, to make room for the first bills. */}
       <div className="max-wide:hidden">
-        <Text text={maySeePurchases ? 'inv.hintForManagers' : 'inv.hintForStaff'} size="sm" tone="muted" />
+        <Text text="inv.hint" size="sm" tone="muted" />
       </div>
       <SearchBox
         value={search}

@@ -139,7 +139,7 @@ function SellerReturnForm({ purchase, preselectedIds, onClose }: Omit<Props, 'op
   }
   return (
     <Form onSubmit={openPreview} focus={false}>
-      <Text text="pret.goesBack" size="sm" tone="muted" />
+      <Text text="pret.hint" size="sm" tone="muted" />
       <div data-part="lines" className="space-y-2">
         {returnableIds.length > 0 && (
           <SelectAllLines
@@ -216,7 +216,7 @@ function SellerReturnForm({ purchase, preselectedIds, onClose }: Omit<Props, 'op
       {knowsPrices &&
         selectedLines.length > 0 &&
         returnAmounts.remainder === 0 &&
-        returnAmounts.unpaid === 0 && <Notice tone="ok">{pick('pret.settled')}</Notice>}
+        returnAmounts.unpaid === 0 && <Notice tone="ok">{pick('pret.zero')}</Notice>}
       <BottomBar>
         <Button
           type="submit"
@@ -278,7 +278,7 @@ const SellerReturnTotals = ({ money }: { money: SellerReturnMoney }) => (
     {money.cut > 0 && <KeyValueRow k="pret.cutLine" v={renderMutedAmount(money.cut, '− ')} />}
     <KeyValueRow k="pret.owedBefore" help="pret.owed" v={renderMutedAmount(money.due)} />
     {money.cancelledDebt > 0 && <KeyValueRow k="pret.cancelled" v={formatMoney(money.cancelledDebt)} />}
-    {money.unpaid > 0 && <KeyValueRow k="pret.stillOwedOnBill" v={<MoneyAmount value={-money.unpaid} />} />}
+    {money.unpaid > 0 && <KeyValueRow k="pret.stillOwed" v={<MoneyAmount value={-money.unpaid} />} />}
     <KeyValueRow k="pret.back" v={<MoneyAmount value={money.maxRefund} size="lg" />} />
   </div>
 )

@@ -10,9 +10,8 @@ import { type ChangeSaleDraft, hasLines, type SaleDraft } from './draft.ts'
 export interface SaleNoticeState {
   isQueued?: boolean
   isHeld?: boolean
-  /** The number of phones on a resumed bill that aren't in stock now. `areAllSold`: all of them were sold. */
+  /** The number of phones on a resumed bill that aren't in stock now. */
   unavailableCount?: number
-  areAllSold?: boolean
 }
 
 interface Props {
@@ -29,7 +28,7 @@ interface Props {
  */
 export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Props) {
   const { replaces: editedSale, reason } = draft
-  const { isQueued, isHeld, unavailableCount, areAllSold } = noticeState
+  const { isQueued, isHeld, unavailableCount } = noticeState
   // The message about a queued sale is wrong as soon as the server has saved or refused the sale.
   const isSaleWaiting = useOutbox(({ queue }) =>
     queue.some(({ kind, error }) => kind === 'sale' && error === null),
@@ -61,10 +60,7 @@ export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Pr
       )}
       {isHeld && <Alert kind="success" text="hold.done" />}
       {unavailableCount ? (
-        <Alert
-          kind="info"
-          text={withValues(areAllSold ? 'hold.sold' : 'hold.away', { n: unavailableCount })}
-        />
+        <Alert kind="info" text={withValues('hold.sold', { n: unavailableCount })} />
       ) : null}
     </>
   )

@@ -40,7 +40,7 @@ export function MoneyFields({
         <AmountField
           compact
           label="counter.returnCredit"
-          hint="ret.lessIfKept"
+          hint="counter.returnCreditHint"
           help="sale.returnCredit"
           value={draft.credit ?? String(money.value)}
           maxValue={money.value}

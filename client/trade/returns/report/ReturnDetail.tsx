@@ -98,7 +98,7 @@ function ReturnFacts({ record }: Pick<Props, 'record'>) {
           }
         />
       )}
-      <KeyValueRow k={returnTexts[kind].by} v={record.by} />
+      <KeyValueRow k="ret.d.by" v={record.by} />
       <KeyValueRow k="ret.d.reason" v={pick(returnReasonText(record.reason_code))} />
       {record.reason && <KeyValueRow k="ret.d.note" v={record.reason} />}
       {kind === 'sale' && (
@@ -166,7 +166,7 @@ function ReturnMoney({ record, showsCost }: Omit<Props, 'onSaved'>) {
   const { kind, refund, refund_account: accountName, net: profitEffect } = record
   return (
     <div className="card px-4 py-2">
-      <KeyValueRow k={returnTexts[kind].amount} v={formatReportMoney(record.amount)} />
+      <KeyValueRow k="ret.t.amount" v={formatReportMoney(record.amount)} />
       <KeyValueRow
         k={returnTexts[kind].refund}
         v={
@@ -205,7 +205,7 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
           onClick={() => navigate(`/return/new?replace=${record.id}`)}
         />
       ) : (
-        <Text text="ret.d.deleteToChange" size="sm" tone="muted" />
+        <Text text="ret.x.undoHint" size="sm" tone="muted" />
       )}
       {isEditing ? (
         <Form onSubmit={save}>

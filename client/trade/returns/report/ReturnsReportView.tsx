@@ -55,11 +55,11 @@ export function ReturnsReportView({ path }: Props) {
       {rows.length > 0 && (
         <Columns>
           <ReturnGroups
-            title={returnTexts[kind].why}
+            title="ret.why"
             groups={by_reason.map((group) => ({ ...group, text: returnReasonText(group.key) }))}
           />
           <ReturnGroups
-            title={returnTexts[kind].who}
+            title="ret.who"
             groups={by_user.map((group) => ({ ...group, text: { en: group.name || '—' } }))}
           />
         </Columns>
@@ -128,7 +128,7 @@ function ReturnFigures({ kind, totals, showsCost }: ReturnFiguresProps) {
           value={String(totals.count)}
           note={showsPhones(totals.phones) && `${totals.phones} ${pick('ret.t.phones', totals.phones)}`}
         />
-        <Figure label={returnTexts[kind].amount} value={formatReportMoney(totals.amount)} />
+        <Figure label="ret.t.amount" value={formatReportMoney(totals.amount)} />
         <Figure label={returnTexts[kind].refund} value={formatReportMoney(totals.refund)} />
         <Figure
           label={returnTexts[kind].kept}
@@ -156,9 +156,7 @@ function ReturnFigures({ kind, totals, showsCost }: ReturnFiguresProps) {
         )}
         {totals.voided > 0 && <Figure label="ret.t.voided" value={String(totals.voided)} />}
       </Figures>
-      {isSale && totals.phones_sold > 0 && (
-        <Text text={withValues('ret.t.soldAndReturned', rateValues)} tone="muted" />
-      )}
+      {isSale && totals.phones_sold > 0 && <Text text={withValues('ret.t.rate', rateValues)} tone="muted" />}
     </>
   )
 }

@@ -7,10 +7,6 @@ export const returnTexts = {
     kept: 'ret.t.kept',
     party: 'ret.d.customer',
     price: 'ret.d.soldFor',
-    amount: 'ret.t.amount',
-    why: 'ret.why',
-    who: 'ret.who',
-    by: 'ret.d.by',
     billsPath: '/sales',
   },
   purchase: {
@@ -18,10 +14,6 @@ export const returnTexts = {
     kept: 'ret.t.cutLost',
     party: 'ret.d.supplier',
     price: 'ret.d.boughtFor',
-    amount: 'ret.toSeller.amount',
-    why: 'ret.toSeller.why',
-    who: 'ret.toSeller.who',
-    by: 'ret.toSeller.by',
     billsPath: '/purchases',
   },
 } as const

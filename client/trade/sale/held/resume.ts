@@ -37,8 +37,6 @@ export interface ResumedSale {
   draft: SaleDraft
   /** The number of units that can't be sold anymore. */
   unavailableCount: number
-  /** `false`: some of these units are on amanat or being repaired. */
-  areAllSold: boolean
 }
 
 /** Turns a held sale into a bill, without units that can't be sold anymore. Throws if the state of a unit can't be loaded. */
@@ -52,12 +50,10 @@ export async function resumeHeldSale(heldSale: Pick<HeldSale, 'cart'>): Promise<
   const { pay, ...cart } = Object.fromEntries(fields) as SaleCart
   // Load the party again for its present balance: the customer may have used his advance since.
   const party = cart.party && (await nullIfNotFound(apiGet(`/api/v1/parties/${cart.party.id}`)))
-  const linesOrReasons = await Promise.all(cart.lines.map(refreshSellableLine))
-  const lines = linesOrReasons.filter((line) => typeof line !== 'string')
+  const lines = (await Promise.all(cart.lines.map(refreshSellableLine))).filter((line) => line !== undefined)
   const misc = await Promise.all(cart.misc.map(refreshItemLine))
   return {
-    unavailableCount: linesOrReasons.length - lines.length,
-    areAllSold: !linesOrReasons.includes('away'),
+    unavailableCount: cart.lines.length - lines.length,
     draft: { ...newSaleDraft(), ...cart, party, lines, misc, payment: pay },
   }
 }
@@ -95,12 +91,8 @@ async function refreshItemLine({ priced_for, ...line }: CartItemLine): Promise<C
   return item ? { ...line, tax_rate: item.tax_rate, tax_inclusive: item.tax_inclusive } : line
 }
 
-/**
- * Updates the unit of a held line. If the unit can't be sold anymore, returns the reason: `away` means that it is on amanat or in
- * repair, for example.
- */
-async function refreshSellableLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
+/** Updates the unit of a held line. Returns nothing if the unit can't be sold anymore. */
+async function refreshSellableLine(line: CartLine): Promise<CartLine | undefined> {
   const latestUnit = await nullIfNotFound(apiGet(`/api/v1/devices/${line.device.id}`))
-  if (!latestUnit || !isOnShelf(latestUnit.status)) return latestUnit?.status === 'sold' ? 'sold' : 'away'
-  return updateLineUnit(line, latestUnit)
+  if (latestUnit && isOnShelf(latestUnit.status)) return updateLineUnit(line, latestUnit)
 }
