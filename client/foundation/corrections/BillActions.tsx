@@ -153,7 +153,7 @@ export function DeleteDocumentSheet({
           error: isPreviewStale(deleteMutation.error) ? null : deleteMutation.error,
         }}
         variant="danger"
-        text={isOnOwnPage ? 'common.confirm' : 'bill.delete'}
+        text={isOnOwnPage ? 'common.confirm' : 'bill.deleteConfirm'}
         data-testid="bill-delete-confirm"
         disabled={isReasonMissing}
       />

@@ -1,6 +1,5 @@
 import { TriangleAlert } from 'lucide-react'
 import type { VoidableKind } from '../../../contract/corrections.ts'
-import type { TextKey } from '../../texts/index.ts'
 import { Text } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
@@ -20,13 +19,6 @@ export type DeleteKind =
   | 'loan'
   | 'branchTransfer'
   | 'installment'
-
-/** The warnings of kinds that have no text under the key `del.<kind>.effect`. */
-const specialEffectTexts: Partial<Record<DeleteKind, TextKey>> = {
-  sale: 'del.sale.undone',
-  loan: 'del.loan.marked',
-  installment: 'del.installment.stops',
-}
 
 /** For these kinds, the warning also says what happens to the money. */
 const kindsWithMoney: DeleteKind[] = [
@@ -57,9 +49,7 @@ export function DeleteWarning({ kind }: { kind: DeleteKind }) {
         <TriangleAlert size={18} className="shrink-0" />
         <Text text="del.whatHappens" tone="payable" bold />
       </div>
-      <p className={`font-semibold text-ink ${size}`}>
-        {pick(specialEffectTexts[kind] ?? `del.${kind}.effect`)}
-      </p>
+      <p className={`font-semibold text-ink ${size}`}>{pick(`del.${kind}.effect`)}</p>
       {kindsWithMoney.includes(kind) && <p className={`text-ink ${size}`}>{pick('del.orTheBank')}</p>}
       {kind === 'party' && <p className={`text-ink ${size}`}>{pick('del.party.stays')}</p>}
       <p className={`text-muted ${size}`}>

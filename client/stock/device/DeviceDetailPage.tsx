@@ -94,7 +94,7 @@ function DevicePage({ unit }: { unit: Device }) {
   return (
     <div className="space-y-4">
       <PageHeader title={{ en: deviceTitle(unit) }} help="stock.detail" />
-      {cannotDelete && <Alert text={isOldStock ? 'stock.changedOldStock' : 'del.phoneMovedOn'} />}
+      {cannotDelete && <Alert text={isOldStock ? 'stock.changedOldStock' : 'del.phoneNoDelete'} />}
       <UnitViewSwitch value={viewStyle} onChange={setViewStyle} />
       {viewStyle === 'classic' ? (
         <>

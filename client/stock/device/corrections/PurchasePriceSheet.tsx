@@ -54,7 +54,7 @@ export function PurchasePriceSheet({
   return (
     <BottomSheet open onClose={onClose} title="purchase.costFix.title">
       <Form onSubmit={save}>
-        <Text text="purchase.costFix.about" tone="muted" />
+        <Text text="purchase.costFix.hint" tone="muted" />
         <KeyValueRow k="purchase.costFix.now" v={<MoneyAmount value={billPrice} tone="ink" />} />
         <AmountField
           label="purchase.costFix.new"

@@ -103,7 +103,7 @@ function PaidAmountForm({ purchase, paidInfo, onClose }: SheetProps & { paidInfo
       />
       {difference !== 0 && (
         <Notice tone={difference < 0 ? 'payable' : 'ok'}>
-          {fillIn(pick(difference < 0 ? 'purchase.paidFix.comesBack' : 'purchase.paidFix.goesOut'), {
+          {fillIn(pick(difference < 0 ? 'purchase.paidFix.effectLess' : 'purchase.paidFix.effectMore'), {
             n: formatMoney(Math.abs(difference)),
             who: purchase.party_name,
           })}
