@@ -47,7 +47,7 @@ testFigures({
       'Bills, old balance': 'bills',
       'Adjust against billsLen-den ki raqam ko is ke bills ke sath barabar karein; koi naya paisa nahi hilta.Rs. ':
         'settle.in.amount',
-      'old balanceRs. ': 'settle.out.amount',
+      'sale billsRs. ': 'settle.out.amount',
     },
   },
   'the phones of a person': {

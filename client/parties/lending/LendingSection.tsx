@@ -67,7 +67,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       // If the amounts have changed since the last attempt, this is a new entry.
       const entry = getEntry('settle', JSON.stringify(settleableAmounts))
       const { total } = await postEntry(entry, `/api/v1/payments/settle/${party.id}`, {})
-      setNotice(withValues('lending.adjusted', { amount: formatMoney(total) }))
+      setNotice(withValues('lending.settled', { amount: formatMoney(total) }))
     })
   const canSettle = listSettleableSides(settleableAmounts).length > 0
   const hint = lendingBalance > 0 ? 'lending.theyOwe' : lendingBalance < 0 ? 'lending.weOwe' : 'lending.clear'
@@ -206,6 +206,8 @@ function LendingTotals({
 const listSettleableSides = (settleableAmounts: LendingSummary['settle']) =>
   (['in', 'out', 'both'] as const).filter((side) => settleableAmounts[side].amount > 0)
 
+const settleTexts = { in: 'lending.settleIn', out: 'lending.settleOut', both: 'lending.settleBoth' } as const
+
 interface SettleNoticeProps extends Pick<LendingSummary, 'settle'> {
   isBusy: boolean
   onSettle: () => void
@@ -219,7 +221,7 @@ function SettleNotice({ settle: settleableAmounts, isBusy, onSettle }: SettleNot
       <SayLine k="say.settle" englishOnly className="text-muted" />
       {listSettleableSides(settleableAmounts).map((side) => (
         <p key={side} className="text-ink">
-          {fillIn(pick(`lending.canPay.${side}`), { amount: formatMoney(settleableAmounts[side].amount) })}
+          {fillIn(pick(settleTexts[side]), { amount: formatMoney(settleableAmounts[side].amount) })}
         </p>
       ))}
       <Button

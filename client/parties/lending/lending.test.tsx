@@ -93,7 +93,7 @@ test('two quick taps adjust once, and say what was adjusted', async () => {
   fireEvent.click(adjust)
   await tap(adjust)
   expect(written()).toHaveLength(1)
-  expect(screen.getByText('Adjusted Rs. 3,000')).toBeTruthy()
+  expect(screen.getByText('Adjusted Rs. 3,000 against bills')).toBeTruthy()
 })
 
 test('after a lost answer, other amounts are adjusted anew', async () => {

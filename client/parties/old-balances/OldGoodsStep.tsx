@@ -39,7 +39,6 @@ const tilesByKind: Record<GoodsKind, { text: TextKey; icon: LucideIcon; example?
 }
 
 interface Props {
-  question: TextKey
   lines: GoodsLine[]
   draft: GoodsDraft
   onChange: (lines: GoodsLine[], draft: GoodsDraft) => void
@@ -47,7 +46,7 @@ interface Props {
 }
 
 /** Lists the goods of an old balance, each with its quantity and rate. */
-export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props) {
+export function OldGoodsStep({ lines, draft, onChange, onNext }: Props) {
   const line = parseGoodsLine(draft)
   const setDraft = (newDraft: GoodsDraft) => onChange(lines, newDraft)
   const addLine = () => {
@@ -61,7 +60,7 @@ export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props
   return (
     <div className="space-y-4">
       <div className="flex items-center gap-1.5">
-        <Text text={question} size="lg" bold />
+        <Text text="old.q3" size="lg" bold />
         <HelpButton term="old.goods" />
       </div>
       {lines.length > 0 && (

@@ -91,7 +91,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
         {step === 1 && (
           <Choices
             question={partyOwes ? 'old.q2They' : 'old.q2I'}
-            options={listGoodsChoices(partyOwes!)}
+            options={goodsChoices}
             value={hasGoods}
             onChoose={(choosesGoods) => {
               setHasGoods(choosesGoods)
@@ -101,7 +101,6 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
         )}
         {step === 2 && hasGoods && (
           <OldGoodsStep
-            question={partyOwes ? 'old.q3' : 'old.step3'}
             lines={lines}
             draft={draft}
             onChange={(changedLines: GoodsLine[], changedDraft: GoodsDraft) => {
@@ -152,8 +151,8 @@ const sideChoices: Choice[] = [
   { value: true, text: 'party.partyOwes', description: 'old.theyOweD', explanation: 'say.oldTheyOwe' },
   { value: false, text: 'party.iOwe', description: 'old.iOweD', explanation: 'say.oldIOwe' },
 ]
-const listGoodsChoices = (partyOwes: boolean): Choice[] => [
-  { value: true, text: partyOwes ? 'old.withGoods' : 'old.whatCame', description: 'old.withGoodsD' },
+const goodsChoices: Choice[] = [
+  { value: true, text: 'old.withGoods', description: 'old.withGoodsD' },
   { value: false, text: 'old.onlyAmount', description: 'old.onlyAmountD' },
 ]
 

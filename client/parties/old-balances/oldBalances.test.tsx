@@ -91,14 +91,6 @@ test('goods are picked by brand and model; Next takes a finished line along, and
   })
 })
 
-test('goods that the shop took are asked for as what came', async () => {
-  await openScreen(<OpeningBalancesSection party={ali} />)
-  await tap(button('Add old dealing'))
-  await tap(button(/^I owe them/))
-  await tap(button(/^Write what came/))
-  expect(screen.queryByText('What went?')).toBeNull()
-})
-
 test('staff neither see old balances nor ask for them', async () => {
   await openScreen(<OpeningBalancesSection party={ali} />, 'salesman')
   expect(document.body.textContent).toBe('')

@@ -74,7 +74,7 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
   return (
     <Form focus={false} onSubmit={saveAndPrint}>
       <WithHelp help="rlab.sticker">
-        <Text text="rlab.stickOn" size="sm" tone="muted" />
+        <Text text="rlab.stickerHint" size="sm" tone="muted" />
       </WithHelp>
       <ChoiceChips
         label="label.fields"

@@ -83,7 +83,7 @@ function RepairProgress({ repair }: { repair: PublicRepairStatus }) {
           {pick('rstatus.call')} <LtrText>{shop.phone}</LtrText>
         </a>
       )}
-      <Text text="rstatus.keepsUp" size="sm" align="center" tone="muted" />
+      <Text text="rstatus.footer" size="sm" align="center" tone="muted" />
     </>
   )
 }

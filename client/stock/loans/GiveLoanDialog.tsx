@@ -70,7 +70,7 @@ export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDon
               value={notes}
               onChange={setNotes}
             />
-            <Text text="loan.whereToFind" size="sm" tone="muted" />
+            <Text text="loan.giveHint" size="sm" tone="muted" />
             <SaveButton mutation={createMutation} text="loan.new" disabled={!holder} />
           </Form>
         )}

@@ -68,7 +68,7 @@ export function LoansPage() {
         <LoanReturnSheet loan={visibleSheet.loan} {...createSheetHandlers('loan.backDone')} />
       )}
       {visibleSheet !== 'give' && visibleSheet?.outcome === 'sell' && (
-        <LoanSaleSheet loan={visibleSheet.loan} {...createSheetHandlers('loan.soldBill')} />
+        <LoanSaleSheet loan={visibleSheet.loan} {...createSheetHandlers('loan.soldDone')} />
       )}
     </div>
   )
