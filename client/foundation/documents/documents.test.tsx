@@ -132,7 +132,7 @@ test('a file that took too long to share waits for a tap, and is not made again'
   ])
 })
 
-const instead = 'This file cannot be shared from here, so it was downloaded instead.'
+const instead = 'This device cannot share files, so it was downloaded instead.'
 
 test('a browser that can’t share files downloads them and says so', async () => {
   shareWorkbook()

@@ -105,12 +105,9 @@ export function ShareNowButton({ share }: { share: DocumentShare }) {
           onClick={() => share.share(readyFile)}
         />
       )}
-      {outcome &&
-        (outcome === 'savedInstead' ? (
-          <Alert kind="info" text="docShare.fileSavedInstead" />
-        ) : (
-          <Alert kind="success" text={`docShare.${outcome}`} />
-        ))}
+      {outcome && (
+        <Alert kind={outcome === 'savedInstead' ? 'info' : 'success'} text={`docShare.${outcome}`} />
+      )}
       <ErrorNote error={error} />
     </div>
   )

@@ -116,7 +116,7 @@ function PhoneStep({ phone, setPhone, passwordReset }: StepProps) {
   const isPhoneValid = isValidPhone(phone)
   return (
     <Form onSubmit={cannotSendCodes ? passwordReset.requestHelp : passwordReset.sendCode}>
-      {!cannotSendCodes && <Text text="otp.byWhatsapp" />}
+      {!cannotSendCodes && <Text text="otp.hint" />}
       <PhoneField label="auth.phone" value={phone} onChange={setPhone} />
       {helpRecipient && (
         <Alert
@@ -124,7 +124,7 @@ function PhoneStep({ phone, setPhone, passwordReset }: StepProps) {
           kind={helpRecipient === 'none' ? 'info' : 'success'}
         />
       )}
-      {cannotSendCodes && <Alert text="otp.askInstead" kind="info" />}
+      {cannotSendCodes && <Alert text="otp.noSender" kind="info" />}
       {passwordReset.errorAlert}
       {cannotSendCodes ? (
         <Button

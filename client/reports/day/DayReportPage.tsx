@@ -64,7 +64,7 @@ export function DayReportPage() {
             <VirtualRows
               rows={report.items}
               keyOf={(_, index) => index}
-              empty={isOneDay ? 'counter.nothingSold' : 'counter.nothingSoldThen'}
+              empty="counter.nothingSold"
               emptyAction={range.to === today && emptyListAction('sell')}
             >
               {(item) => <SoldItemRow item={item} />}

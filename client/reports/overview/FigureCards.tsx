@@ -70,8 +70,7 @@ export function ShopCards({
               <OverviewTile label="ov.available" value={alerts.available} />
               <OverviewTile label="ov.faulty" value={alerts.faulty} tone={alerts.faulty > 0 && 'payable'} />
               <OverviewTile
-                // The units that need an ID check or are still locked.
-                label="stock.card.inspection"
+                label="ov.idPending"
                 value={alerts.inspection}
                 tone={alerts.inspection > 0 && 'gold'}
               />

@@ -120,7 +120,7 @@ function SendingChannels() {
         <Text text={messageService.whatsapp_api ? 'notif.apiOn' : 'notif.apiOff'} size="sm" tone="muted" />
       </WithHelp>
       <WithHelp help="notif.emailSending">
-        <Text text={messageService.email ? 'notif.emailOn' : 'notif.noServerEmail'} size="sm" tone="muted" />
+        <Text text={messageService.email ? 'notif.emailOn' : 'notif.emailOff'} size="sm" tone="muted" />
       </WithHelp>
     </div>
   )

@@ -81,7 +81,7 @@ export function PrintersCard() {
       tone="khata"
       icon={<Printer size={22} />}
     >
-      <Text text="printers.ownWindow" />
+      <Text text="printers.how" />
       <GuideLink
         to="/printer-guide"
         text="printers.guide"

@@ -134,7 +134,7 @@ function EndSessionSheet({ signIn, onClose }: { signIn: LoginSession; onClose: (
     <BottomSheet open onClose={onClose} title="logins.endTitle">
       <div className="space-y-4">
         <Text text={{ en: `${signIn.user_name} · ${deviceName(signIn.user_agent)}` }} bold />
-        <Text text="logins.endHintPin" tone="muted" />
+        <Text text="logins.endHint" tone="muted" />
         <ErrorNote error={endSession.error} />
         <Button
           type="button"

@@ -203,7 +203,7 @@ function VoidedList({ totals, voided }: AuditInvoices) {
         count={totals.voided}
         help="audit.bills.voided"
       />
-      <VirtualRows rows={voided} keyOf={({ id }) => id} empty="audit.doc.noneVoided">
+      <VirtualRows rows={voided} keyOf={({ id }) => id} empty="audit.doc.noVoid">
         {(row) => (
           <ListRow
             wrap

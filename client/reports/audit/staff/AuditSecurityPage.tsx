@@ -86,7 +86,7 @@ function Security() {
         </VirtualRows>
       </div>
       <NewestOnlyNote shownCount={data.rows.length} totalCount={kind ? (counts[kind] ?? 0) : data.total} />
-      <MutedLine>{pick('audit.sec.recorded')}</MutedLine>
+      <MutedLine>{pick('audit.sec.notes')}</MutedLine>
     </>
   )
 }
