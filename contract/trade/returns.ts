@@ -183,7 +183,10 @@ export const returnsApi = {
   'POST /returns/purchase/preview': { body: PurchaseReturnRequest, answer: ChangePreview },
   'GET /returns/report': { query: PeriodQuery, answer: ReturnsReport },
   'GET /shop-audit/returns': { query: AuditQuery, answer: ReturnsReport },
-  /** `q`: an IMEI or its end, the buyer's name or phone number, a model, a bill number, or the code on a receipt. */
+  /**
+   * `q`: an IMEI or its end, the buyer's name or phone number, a model, the name or code of an item, a bill number, or the code on
+   * a receipt.
+   */
   'GET /returns/sold': { query: z.object({ q: optionalText(500) }), answer: z.array(SoldGoods) },
   'GET /returns/:id': { answer: ReturnRecord },
   'PATCH /returns/:id': {

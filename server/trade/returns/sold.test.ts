@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import type { SoldGoods } from '../../../contract/trade/returns.ts'
 import { sql } from '../../core/database/database.ts'
 import {
@@ -97,4 +98,27 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
       sale: { id: other.id },
     })
   expect((await owner.get(`/barcodes/lookup?code=${Number(his.no.slice(4))}000`)).body.kind).toBe('none')
+})
+
+test('without a bill, the name or a code of the goods finds the latest bills with them', async () => {
+  const { owner, ali, cable } = await startStockedShop()
+  await owner.patch(`/accessories/${cable.id}`, { supplier_skus: [{ sku: '8964000111222' }] })
+  const returned = await sell(owner, { misc: [itemLine(cable, 1, 300)] })
+  const ofAli = await sell(owner, { party_id: ali.id, misc: [itemLine(cable, 2, 300)] })
+  const ofWalkIn = await sell(owner, { misc: [itemLine(cable, 1, 300)] })
+  await expectOk(
+    owner.post('/returns/sale', {
+      invoice_id: returned.id,
+      line_ids: [returned.lines[0]!.id],
+      settlement: 'refund',
+    }),
+  )
+  const { sku, barcode } = await expectOk<AccessoryItem>(owner.get(`/accessories/${cable.id}`))
+  for (const q of [cable.name, sku, barcode, '8964000111222'])
+    expect(
+      (await expectOk<SoldGoods[]>(owner.get(`/returns/sold?q=${encodeURIComponent(q)}`))).map(
+        ({ no }) => no,
+      ),
+      q,
+    ).toEqual([ofWalkIn.no, ofAli.no])
 })

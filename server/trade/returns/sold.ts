@@ -1,6 +1,8 @@
 import { foldDigits } from '../../../contract/search.ts'
 import type { SoldGoods } from '../../../contract/trade/returns.ts'
 import { maxSoldResults } from '../../../contract/trade/values.ts'
+import { searchedItemColumns } from '../../accessories/item-sql.ts'
+import { matchesGoodsSearchSql } from '../../catalogue/goods-search.ts'
 import { emptySql, listViaJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { partyMatchesSql, partyNameMatchesSql, phoneOrCitySql } from '../../parties/parties.ts'
@@ -42,9 +44,12 @@ export async function listSoldGoods(
         where line.shop_id = ${shop} and line.device_id = unit.id and ${isUnreturnedLineSql} order by day desc limit 1
       ) line
     ),
+    -- A bill can match by its number, its buyer and its items. It is listed once, at its best rank.
     found as (
-      select rank, sale_id, device_id, title, imei, paisa from phone
-      ${normalizedSearch ? await matchingBillsSql(tx, shop, normalizedSearch) : emptySql}
+      select min(rank) as rank, sale_id, device_id, title, imei, paisa from (
+        select rank, sale_id, device_id, title, imei, paisa from phone
+        ${normalizedSearch ? await matchingBillsSql(tx, shop, normalizedSearch) : emptySql}
+      ) goods group by 2, 3, 4, 5, 6
     )
     select sale.id as bill_id, sale.no, sale.day as date, device_id, title, imei, rupees(paisa) as total,
       party.name as party_name, ${phoneOrCitySql} as party_phone_or_city
@@ -74,7 +79,10 @@ function matchesSoldUnitSql(shop: string, q: string): Sql {
  */
 const maxBillsRead = 10 * maxSoldResults
 
-/** SQL that adds bills to the found units: first the bill with the searched number (`rank` 0), then bills of matching buyers. */
+/**
+ * SQL that adds bills to the found units: first the bill with the searched number (`rank` 0), then bills of matching buyers, and
+ * last the bills with matching items.
+ */
 async function matchingBillsSql(tx: Transaction, shop: string, q: string): Promise<Sql> {
   const saleByNumber = await findSaleByNumber(tx, shop, q)
   const selectBillsSql = (rank: number, filter: Sql) => sql`
@@ -82,7 +90,8 @@ async function matchingBillsSql(tx: Transaction, shop: string, q: string): Promi
     where ${isReturnableBillSql(shop)} and ${filter}`
   return sql`
     ${saleByNumber ? selectBillsSql(0, sql`id = ${saleByNumber.id}`) : emptySql}
-    ${selectBillsSql(2, sql`id is distinct from ${saleByNumber?.id ?? null}::uuid and id in (${latestBillsOfBuyersSql(shop, q)})`)}`
+    ${selectBillsSql(2, sql`id in (${latestBillsOfBuyersSql(shop, q)})`)}
+    ${selectBillsSql(3, sql`id in (${latestBillsWithItemsSql(shop, q)})`)}`
 }
 
 const isReturnableBillSql = (shop: string) =>
@@ -107,3 +116,15 @@ function latestBillsOfBuyersSql(shop: string, q: string): Sql {
     where (select count(device_id) from sale_line line where line.shop_id = ${shop} and sale_id = latest.id and ${isUnreturnedLineSql}) = 0
     order by at desc limit ${maxSoldResults}`
 }
+
+/** The latest bills with an item that has the searched name or code. A walk-in without his receipt is found only by his goods. */
+const latestBillsWithItemsSql = (shop: string, q: string) => sql`
+  select sale.id from item cross join lateral (
+    select sale_id from sale_line line where line.shop_id = ${shop} and item_id = item.id and ${isUnreturnedLineSql}
+    order by day desc fetch first ${maxSoldResults} rows with ties
+  ) line join sale on sale.shop_id = ${shop} and sale.id = sale_id
+  where item.shop_id = ${shop} and (
+    ${matchesGoodsSearchSql(q, searchedItemColumns)}
+    or item.id in (select item_id from item_supplier_code where shop_id = ${shop} and upper(sku) = ${q.toUpperCase()})
+  )
+  group by sale.id, sale.at order by sale.at desc limit ${maxSoldResults}`

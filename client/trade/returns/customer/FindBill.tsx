@@ -57,14 +57,16 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
     const choiceNumber = ++choiceCount.current
     const {
       device: scannedUnit,
+      item,
       sale,
       sellable,
       in_branch,
     } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
     if (choiceNumber !== choiceCount.current) return
-    // A phone that is in stock can't be returned. Search for its code, so that the user sees that it wasn't sold.
+    // A phone that is in stock can't be returned. Search for its code, so that the user sees that it wasn't sold. The code of an
+    // item finds the latest bills with the item.
     const soldUnit = !sellable && scannedUnit
-    beep(soldUnit || sale ? 'ok' : 'error')
+    beep(soldUnit || sale || item ? 'ok' : 'error')
     setSearch(soldUnit || sale ? '' : code)
     setMissedScan({ code, branch: in_branch })
     if (soldUnit) onPickUnit(soldUnit.id)
