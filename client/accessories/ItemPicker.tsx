@@ -40,9 +40,13 @@ interface Props {
   initialSearch?: string | undefined
   /**
    * Called once for each chosen or created item. `typedQtyAndCost`: the quantity and cost that the user typed while creating the
-   * item.
+   * item. `scannedCode`: the code that was scanned before the user chose an existing item.
    */
-  onPick: (item: ItemRow, typedQtyAndCost?: { qty: string | undefined; cost: string | undefined }) => void
+  onPick: (
+    item: ItemRow,
+    typedQtyAndCost?: { qty: string | undefined; cost: string | undefined },
+    scannedCode?: string,
+  ) => void
 }
 
 const rowsPerPage = 40
@@ -51,21 +55,30 @@ const rowsPerPage = 40
 export function ItemPicker({
   mode,
   allowOutOfStock = false,
-  scannedCode,
+  scannedCode: initialCode,
   initialSearch = '',
   onPick,
 }: Props) {
   const isBuying = mode === 'buy'
   const [search, setSearch] = useState(initialSearch)
+  const [scannedCode, setScannedCode] = useState(initialCode)
   const [kind, setKind] = useState('')
   const [newItemForm, setNewItemForm] = useState<{ libraryItem?: LibraryItem } | undefined>(
-    scannedCode ? {} : undefined,
+    initialCode ? {} : undefined,
   )
   const [visibleCount, setVisibleCount] = useState(rowsPerPage)
   const kinds = useItemKinds()
   const { data: rows, error, refetch } = useItemsToPick(mode, useDebouncedText(search.trim()), kind)
   const librarySuggestions = useLibrarySuggestions(isBuying ? search : '')
-  useBarcodeScan(setSearch)
+  // While the form for a new item is open, the form receives the scans.
+  useBarcodeScan(
+    newItemForm
+      ? undefined
+      : (code) => {
+          setScannedCode(code)
+          setSearch(code)
+        },
+  )
 
   function handleCreatedItems(
     firstItem: AccessoryItem,
@@ -91,7 +104,7 @@ export function ItemPicker({
       <div className="space-y-10">
         <ItemForm
           isForPurchase
-          initialName={search.trim()}
+          initialName={search === scannedCode ? '' : search.trim()}
           scannedCode={scannedCode}
           libraryItem={newItemForm.libraryItem}
           onDone={handleCreatedItems}
@@ -156,7 +169,7 @@ export function ItemPicker({
           rows={rows.slice(0, visibleCount)}
           mode={mode}
           allowOutOfStock={allowOutOfStock}
-          onPick={onPick}
+          onPick={(item) => onPick(item, undefined, scannedCode)}
         />
       )}
       {rows && rows.length > visibleCount && (

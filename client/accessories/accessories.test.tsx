@@ -4,8 +4,10 @@ import { expect, test, vi } from 'vitest'
 import { ItemBatch, type ItemTimelineEntry } from '../../contract/accessories/changes.ts'
 import { AccessoryItem, ItemRow } from '../../contract/accessories/items.ts'
 import { PendingBoxItem } from '../../contract/stock/from-items.ts'
+import { installScanListener } from '../foundation/scan/scanner.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
+import { scan } from '../testing/scan.ts'
 import { openScreen, tap, typeText } from '../testing/screen.tsx'
 import { dropConnection, mockServer, refusal } from '../testing/server.ts'
 import { AccessoriesPage } from './AccessoriesPage.tsx'
@@ -91,6 +93,30 @@ test.each([
     picks.map(([id, qty]) => [id, { qty, cost: '120' }]),
   )
   if (!picks.length) expect(screen.getByDisplayValue('Cable')).toHaveProperty('inputMode', 'search')
+})
+
+test('a scanned code never becomes a part of the name: it belongs to the item that is picked or created for it', async () => {
+  installScanListener()
+  const created = vi.fn((_: { body: unknown }) => anItem())
+  mockServer({ 'GET /accessories': [aRecord(ItemRow, { name: 'Cable' })], 'POST /accessories': created })
+  const onPick = vi.fn()
+  await openScreen(<ItemPicker mode="buy" scannedCode="8901234567894" onPick={onPick} />)
+  typeText(field('Name'), 'Handsfree')
+  await scan('8964000111222', field('Name'), (key) =>
+    typeText(field('Name'), Reflect.get(field('Name'), 'value') + key),
+  )
+  await tap(button('Save and add'))
+  expect(created.mock.calls[0]![0].body).toMatchObject({
+    name: 'Handsfree',
+    supplier_skus: [{ sku: '8901234567894' }, { sku: '8964000111222' }],
+  })
+
+  await tap(button('Back'))
+  await tap(screen.getByText('Cable'))
+  expect(onPick.mock.lastCall![2]).toBe('8901234567894')
+  await scan('6953156306300')
+  await tap(button(/New item/))
+  expect(field('Name')).toHaveProperty('value', '')
 })
 
 const move = (more: Partial<ItemTimelineEntry & { kind: 'move' }>): ItemTimelineEntry => ({

@@ -3,7 +3,6 @@ import { type ReactNode, useState } from 'react'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import type { VariantAttribute } from '../../../contract/accessories/values.ts'
 import type { LibraryItem } from '../../../contract/accessories/variants.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import {
   Alert,
   AmountField,
@@ -19,6 +18,7 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
+import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { itemKindLabel } from '../record.ts'
 import { ItemKindChips } from './ItemKindChips.tsx'
@@ -26,7 +26,7 @@ import { BrandAndQuality, MoreDetails, SideBySide } from './MoreDetails.tsx'
 import { ItemLibraryHits, SimilarItems } from './NameHints.tsx'
 import { type OnItemSaved, useSaveItem } from './saveItem.ts'
 import { type ChosenVariant, VariantsEditor } from './VariantsEditor.tsx'
-import { fillFromLibrary, type ItemFields, itemFormValues } from './values.ts'
+import { addScannedCode, fillFromLibrary, type ItemFields, itemFormValues } from './values.ts'
 
 interface Props {
   /** The item to edit. Absent: a new item. */
@@ -52,8 +52,8 @@ export function ItemForm({
   const isNew = !item
   const isBuying = isForPurchase && isNew
   const [values, setValues] = useState(() => {
-    const initialValues = itemFormValues(item, initialName)
-    if (scannedCode) initialValues.supplier_skus = [{ key: newUuid(), party_id: null, sku: scannedCode }]
+    const emptyValues = itemFormValues(item, initialName)
+    const initialValues = scannedCode ? addScannedCode(emptyValues, scannedCode) : emptyValues
     return libraryItem ? fillFromLibrary(initialValues, libraryItem) : initialValues
   })
   const [chosenLibraryItem, setChosenLibraryItem] = useState(libraryItem)
@@ -67,6 +67,14 @@ export function ItemForm({
     onChange: (value) => setValues((previousValues) => ({ ...previousValues, [name]: value })),
   })
   const formProps = { values, fieldProps }
+  // With `restoresField`, the code doesn't become a part of the name.
+  useBarcodeScan(
+    (code) => {
+      beep('ok')
+      setValues((previousValues) => addScannedCode(previousValues, code))
+    },
+    { restoresField: true },
+  )
 
   const { save, mutation } = useSaveItem(item, { values, variants, variantAttribute, isBuying }, onDone)
 

@@ -66,6 +66,16 @@ export interface ItemFields {
   ) => { value: ItemFormValues[Name]; onChange: (value: ItemFormValues[Name]) => void }
 }
 
+/** Adds a scanned code, so that the next scan finds the item. */
+export function addScannedCode(values: ItemFormValues, scannedCode: string): ItemFormValues {
+  const sku = scannedCode.slice(0, 60)
+  const codes = values.supplier_skus
+  if (codes.some((code) => code.sku === sku)) return values
+  // Fill in an empty code first: its supplier may have been chosen already.
+  const emptyCode = codes.find((code) => !code.sku) ?? { key: newUuid(), party_id: null }
+  return { ...values, supplier_skus: [...codes.filter((code) => code !== emptyCode), { ...emptyCode, sku }] }
+}
+
 export const fillFromLibrary = (values: ItemFormValues, libraryItem: LibraryItem): ItemFormValues => ({
   ...values,
   ...libraryItem.details,

@@ -54,11 +54,11 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
     changeDraft(({ misc }) => ({
       misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)),
     }))
-  const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, typedQtyAndCost) => {
+  const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, typedQtyAndCost, scannedCode) => {
     // Each scan adds one piece, also if the user had to pick the item.
     if (itemPicker?.sharedCode && !typedQtyAndCost)
       changeDraft(({ misc }) => ({ misc: addPiece(misc, item) }))
-    else addLine(lineFromItem(item, typedQtyAndCost))
+    else addLine({ ...lineFromItem(item, typedQtyAndCost), scanned_code: scannedCode?.slice(0, 60) })
     setItemPicker(undefined)
   }
 

@@ -8,6 +8,7 @@ import { calculatePurchaseTotals } from '../../../contract/trade/purchase-totals
 import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
 import { packSizesSql } from '../../accessories/item-sql.ts'
+import { addScannedCode } from '../../accessories/items.ts'
 import { assignMovesToLines, moveItems } from '../../accessories/moves.ts'
 import { readKhata } from '../../books/khata.ts'
 import { debit, postEntry } from '../../books/ledger.ts'
@@ -203,6 +204,8 @@ async function addGoodsToStock(
       pack_qty: line.qty,
     })),
   )
+  for (const { accessory_id, scanned_code } of itemLines)
+    if (scanned_code) await addScannedCode(tx, asker.shop, accessory_id!, scanned_code)
   const moveByLine = assignMovesToLines(itemLines, itemMoves)
   const typedGoodsCost = sumOf(otherLines, (line) => (line.accessory_id ? 0 : line.landed))
   return {
