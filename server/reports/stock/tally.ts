@@ -64,7 +64,7 @@ async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET 
         !query.staff && (await readMoneyFigures(tx, asker, units, items)),
         units.length > 0 && modelTable(units),
       ]),
-      section({ en: 'Phones', ur: 'موبائل' }, [unitTable(paper, units)]),
+      units.length > 0 && section({ en: 'Phones', ur: 'موبائل' }, [unitTable(paper, units)]),
       section({ en: 'Items', ur: 'آئٹم' }, [itemTable(items)]),
     ],
     signatures: [
