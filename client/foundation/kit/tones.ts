@@ -1,6 +1,7 @@
 /** Light backgrounds with a text colour that is readable on them in every theme. */
 export const tints = {
-  ok: 'bg-emerald-tint text-emerald-deep',
+  /** Green, also if the shop has chosen another colour: a red "Paid" would look like "Unpaid". */
+  ok: 'bg-sell-tint text-sell',
   /** For things that need attention. */
   gold: 'bg-gold-tint text-gold',
   receivable: 'bg-receivable-tint text-receivable',
