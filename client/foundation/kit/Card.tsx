@@ -179,14 +179,14 @@ export function DonePanel({ title, figure, note, tone = 'ok', icon: Icon = Check
     <div ref={panel} className="mx-auto w-full max-w-md space-y-3">
       <div
         role="alert"
-        className={`flex flex-col items-center gap-1.5 rounded-card p-5 text-center ${tints[tone]}`}
+        className={`flex flex-col items-center gap-1.5 rounded-card p-3 text-center ${tints[tone]}`}
       >
         <span className="mb-1 grid size-12 place-items-center rounded-full bg-current transition-transform duration-300 starting:scale-50">
           <Icon size={28} strokeWidth={3} className="text-surface" />
         </span>
         <Text text={title} size="lg" align="center" tone="inherit" bold />
         {figure && <span className="number text-3xl font-extrabold text-ink">{figure}</span>}
-        {note && <span className={`text-muted ${cls('md')}`}>{note}</span>}
+        {note && <span className={`leading-normal text-muted ${cls('md')}`}>{note}</span>}
       </div>
       {children}
     </div>

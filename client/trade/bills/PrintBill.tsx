@@ -1,30 +1,35 @@
 import { FileText, Printer } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { DocLanguageToggle, SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
 import { BottomBar, Button, ErrorNote } from '../../foundation/kit/index.ts'
 
+interface Props {
+  id: string
+  no: string
+  /** Right after a sale: the button for the next one. It is next to the print button, which then has the focus. */
+  nextBillButton?: ReactNode
+}
+
 /** Prints a sale's bill for the customer: on a roll, on A4, or as a PDF. */
-export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoFocus?: boolean }) {
+export function PrintBill({ id, no, nextBillButton }: Props) {
   const printing = usePrinting()
   const print = (format: 'thermal' | 'a4') => printing.start(`/api/v1/sales/${id}/receipt?format=${format}`)
-  const receiptButton = (
-    <Button
-      type="button"
-      full
-      autoFocus={autoFocus}
-      data-default-button={autoFocus}
-      text="sale.printThermal"
-      icon={<Printer size={20} />}
-      onClick={() => print('thermal')}
-    />
-  )
+  const isNewBill = nextBillButton !== undefined
   return (
     <>
       <DocLanguageToggle path={`/api/v1/sales/${id}/receipt`} />
-      {/*
-       * Right after a sale, the bar at the bottom already contains the button for the next sale. So show the print button above the
-       * bar.
-       */}
-      {autoFocus ? receiptButton : <BottomBar>{receiptButton}</BottomBar>}
+      <BottomBar>
+        {nextBillButton}
+        <Button
+          type="button"
+          full
+          autoFocus={isNewBill}
+          data-default-button={isNewBill || undefined}
+          text="sale.printThermal"
+          icon={<Printer size={20} />}
+          onClick={() => print('thermal')}
+        />
+      </BottomBar>
       <Button
         type="button"
         full

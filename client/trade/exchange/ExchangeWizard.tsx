@@ -164,17 +164,20 @@ function ExchangeDone({ exchange, onNewExchange }: { exchange: SavedExchange; on
       }
     >
       <NewBalanceNotice balance={exchange.new_balance} formatAmount={formatMoney} />
-      <PrintBill id={invoice_id} no={invoice_no} autoFocus />
-      <BottomBar>
-        <Button full variant="ghost" size="md" text="exchange.another" onClick={onNewExchange} />
-        <Button
-          full
-          variant="secondary"
-          size="md"
-          text="exchange.viewBill"
-          onClick={() => navigate(`/sales/${invoice_id}`)}
-        />
-      </BottomBar>
+      <PrintBill
+        id={invoice_id}
+        no={invoice_no}
+        nextBillButton={
+          <Button variant="ghost" className="self-stretch" text="exchange.another" onClick={onNewExchange} />
+        }
+      />
+      <Button
+        full
+        variant="secondary"
+        size="md"
+        text="exchange.viewBill"
+        onClick={() => navigate(`/sales/${invoice_id}`)}
+      />
     </DonePanel>
   )
 }

@@ -3,7 +3,7 @@ import { subtractRupees } from '../../../contract/money.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { usePartyQuery } from '../../foundation/connection/reads.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
-import { BottomBar, Button, balanceTone, DonePanel, Figure } from '../../foundation/kit/index.ts'
+import { Button, balanceTone, DonePanel, Figure } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
@@ -47,17 +47,27 @@ export function SaleDone({ sale, changeToGive, onNewSale }: Props) {
           testid="change-back"
         />
       )}
-      <PrintBill id={sale.id} no={sale.no} autoFocus />
-      <BottomBar>
-        <Button type="button" full variant="ghost" text="counter.newSale" onClick={onNewSale} />
-        <Button
-          type="button"
-          full
-          variant="secondary"
-          text="sale.viewSale"
-          onClick={() => navigate(`/sales/${sale.id}`)}
-        />
-      </BottomBar>
+      <PrintBill
+        id={sale.id}
+        no={sale.no}
+        nextBillButton={
+          <Button
+            type="button"
+            variant="ghost"
+            className="self-stretch"
+            text="counter.newSale"
+            onClick={onNewSale}
+          />
+        }
+      />
+      <Button
+        type="button"
+        full
+        variant="secondary"
+        size="md"
+        text="sale.viewSale"
+        onClick={() => navigate(`/sales/${sale.id}`)}
+      />
     </DonePanel>
   )
 }
