@@ -94,24 +94,27 @@ export function Card({
             {icon}
           </span>
         )}
-        <div className="min-w-0 flex-1">
-          <div className="flex items-center gap-1">
-            <h2 id={titleId} className="min-w-0">
-              <Text text={title} size="lg" bold />
-            </h2>
-            {help && (
-              <span className="z-1 flex">
-                <HelpButton term={help} size="sm" />
-              </span>
+        {/* If the title has too little space next to `right`, `right` moves below it. */}
+        <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-3">
+          <div className="min-w-0 flex-1 basis-36">
+            <div className="flex items-center gap-1">
+              <h2 id={titleId} className="min-w-0">
+                <Text text={title} size="lg" bold />
+              </h2>
+              {help && (
+                <span className="z-1 flex">
+                  <HelpButton term={help} size="sm" />
+                </span>
+              )}
+            </div>
+            {isCollapsed ? (
+              <span className={`block one-line text-muted ${cls('sm')}`}>{collapsedSummary}</span>
+            ) : (
+              hint && <Text text={hint} size="sm" tone="muted" />
             )}
           </div>
-          {isCollapsed ? (
-            <span className={`block one-line text-muted ${cls('sm')}`}>{collapsedSummary}</span>
-          ) : (
-            hint && <Text text={hint} size="sm" tone="muted" />
-          )}
+          <LabelledByContext value={contextLabelId}>{right}</LabelledByContext>
         </div>
-        <LabelledByContext value={contextLabelId}>{right}</LabelledByContext>
         {isCollapsible && (
           // The button's tap area covers the whole heading.
           <button
