@@ -14,6 +14,7 @@ import { useIsWideScreen } from '../look/wideScreen.ts'
 import { cancelAnnouncements } from '../text/screenReader.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { isUrdu } from './DotSeparated.tsx'
 import { focusAndHighlight, focusInvalidField } from './focusMissingField.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { LabelledByContext } from './labelledBy.ts'
@@ -108,7 +109,13 @@ export function Card({
               )}
             </div>
             {isCollapsed ? (
-              <span className={`block one-line text-muted ${cls('sm')}`}>{collapsedSummary}</span>
+              <span
+                // On an Urdu screen, an English text would otherwise be cut off at its beginning.
+                dir={typeof collapsedSummary === 'string' && !isUrdu(collapsedSummary) ? 'ltr' : undefined}
+                className={`block one-line w-fit max-w-full text-muted ${cls('sm')}`}
+              >
+                {collapsedSummary}
+              </span>
             ) : (
               hint && <Text text={hint} size="sm" tone="muted" />
             )}

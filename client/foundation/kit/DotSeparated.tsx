@@ -4,15 +4,18 @@ import { Children, Fragment, type ReactNode } from 'react'
  * Whether a text contains Urdu letters, and so runs from right to left. A browser looks only at the first letter, and would get
  * an Urdu text wrong that begins with "PTA".
  */
-const isUrdu = (detail: ReactNode) => typeof detail === 'string' && /[\u0600-\u06FF]/.test(detail)
+export const isUrdu = (detail: ReactNode) => typeof detail === 'string' && /[\u0600-\u06FF]/.test(detail)
 
-/** Prevents line breaks inside "PUR-000073", "R-000218" or "19-12-2026". */
+/**
+ * Keeps "PUR-000073", "19-12-2026", phone numbers and IMEIs in one piece: a line never breaks inside them, and if it is cut off,
+ * "…" replaces the whole number.
+ */
 const preventNumberBreaks = (detail: ReactNode) =>
   typeof detail !== 'string'
     ? detail
-    : detail.split(/(\b[A-Z]{1,4}-\d+|\b\d\d-\d\d-\d{4}\b)/).map((part, i) =>
+    : detail.split(/(\b[A-Z]{1,4}-\d+|\b\d\d-\d\d-\d{4}\b|\b\d{11,15}\b)/).map((part, i) =>
         i % 2 ? (
-          <span key={i} className="whitespace-nowrap">
+          <span key={i} className="whitespace-nowrap in-[.one-line:not(.line-through)]:inline-block">
             {part}
           </span>
         ) : (

@@ -3,7 +3,6 @@ import type { ComponentProps, PropsWithChildren, ReactNode } from 'react'
 import { Link, useLocation } from 'react-router'
 import {
   Card,
-  DotSeparated,
   Form,
   type MutationState,
   SaveButton,
@@ -24,14 +23,11 @@ interface SettingsCardProps extends ComponentProps<typeof Card> {
 export function SettingsCard({ summary, testid, ...card }: SettingsCardProps) {
   const { pick } = useUiLanguage()
   const linkedCardTestid: string | undefined = useLocation().state?.card
-  const summaryTexts = summary.filter(Boolean)
   return (
     <Card
       addsTitleToButtonNames
       startsOpen={linkedCardTestid !== undefined && linkedCardTestid === testid}
-      collapsedSummary={
-        summaryTexts.length ? <DotSeparated>{summaryTexts}</DotSeparated> : pick('acc.grades.unspecified')
-      }
+      collapsedSummary={summary.filter(Boolean).join(' · ') || pick('acc.grades.unspecified')}
       testid={testid}
       {...card}
     />
