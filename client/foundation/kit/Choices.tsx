@@ -232,6 +232,8 @@ export function ChoiceCards<Value extends ChoiceValue>({
                     size={columns === 1 ? 'lg' : isTile ? 'sm' : 'md'}
                     align={align}
                     bold
+                    // In bold Urdu, the letters of a second line would touch the first line.
+                    className="rtl:leading-[2.4]"
                   />
                   {option.hint && (
                     <Text text={option.hint} size={columns === 1 ? 'md' : 'sm'} align={align} tone="muted" />
