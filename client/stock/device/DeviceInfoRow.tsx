@@ -26,7 +26,7 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
   return (
     <div
       role="row"
-      className="grid min-h-13 grid-cols-[auto_minmax(0,1fr)_auto] content-center items-center gap-x-2.5 py-1.5 ps-4 pe-2 @lg/table:min-h-11 @lg/table:py-0.5 @lg/table:grid-cols-[auto_12rem_minmax(0,1fr)_auto]"
+      className="grid min-h-13 grid-cols-[auto_minmax(0,1fr)_auto] content-center items-center gap-x-2 py-1.5 ps-4 pe-2 @lg/table:min-h-11 @lg/table:py-0.5 @lg/table:grid-cols-[auto_12rem_minmax(0,1fr)_auto]"
     >
       <Icon size={18} className="row-span-2 text-muted @lg/table:row-span-1" />
       <div id={labelId} role="rowheader" className="self-end @lg/table:self-center">
