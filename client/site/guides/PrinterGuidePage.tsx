@@ -69,9 +69,10 @@ export function PrinterGuidePage() {
 function StickerTable() {
   const getText = useTextByKey()
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
-    <div tabIndex={0} className="overflow-x-auto rounded-xl border border-line">
-      <table className={`w-full min-w-[440px] ${smallTextClass} [&_:is(td,th)]:px-3.5 [&_:is(td,th)]:py-2.5`}>
+    <div className="overflow-hidden rounded-xl border border-line">
+      <table
+        className={`w-full ${smallTextClass} [&_:is(td,th)]:px-2 [&_:is(td,th)]:py-2.5 wide:[&_:is(td,th)]:px-3.5`}
+      >
         <thead className="bg-ground text-muted">
           <tr>
             {countList(3).map((cell) => (
@@ -85,8 +86,9 @@ function StickerTable() {
           {countList(5).map((row) => (
             <tr key={row} className={`border-t border-line ${row === 1 ? 'bg-emerald-tint font-bold' : ''}`}>
               <td>
-                <span dir="ltr" className="number whitespace-nowrap">
-                  {getText(`pguide.s3.r.${row}.1`)}
+                <span dir="ltr" className="number">
+                  {/* Break the line only between two sizes. */}
+                  {getText(`pguide.s3.r.${row}.1`).replaceAll(' ', '\u00a0').replace('/\u00a0', '/ ')}
                 </span>
               </td>
               <td>{getText(`pguide.s3.r.${row}.2`)}</td>
