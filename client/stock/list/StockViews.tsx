@@ -14,6 +14,7 @@ import {
   VirtualRows,
   VirtualTiles,
 } from '../../foundation/kit/index.ts'
+import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { deviceTitle } from '../units/labels.ts'
@@ -138,7 +139,7 @@ const StockListView = ({ rows, selectedIds, ...controls }: ViewProps) => (
 
 const UnitLine = memo(({ unit, isSelected, fields, onOpen, onSelect }: UnitProps) => (
   <ListRow
-    wrap="title"
+    wrap={useIsWideScreen() || 'title'}
     title={deviceTitle(unit)}
     sub={<UnitValues unit={unit} fields={fields} excludedKeys={['asking', 'cost']} />}
     right={
