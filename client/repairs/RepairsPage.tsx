@@ -154,7 +154,7 @@ function RepairListRow({ repair, mayDelete }: { repair: RepairRow; mayDelete: bo
         <>
           <DotSeparated>
             <bdi>{repair.party_name ?? pick('repair.ownStock')}</bdi>
-            {repair.party_phone_or_city && <bdi>{repair.party_phone_or_city}</bdi>}
+            {repair.party_phone_or_city}
             <LtrText>{no}</LtrText>
             {promised_at && <PromisedDay {...repair} />}
           </DotSeparated>

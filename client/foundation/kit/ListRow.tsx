@@ -62,7 +62,7 @@ export function ListRow({
           'aria-expanded': isOpen,
           'data-opens': '',
         })}
-        className={`flex min-h-16 min-w-0 flex-1 items-center gap-x-2 px-3 py-1.5 -outline-offset-2 @xl/list:gap-x-3 @xl/list:px-4 @max-[13rem]/list:flex-wrap group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2 ${subUsesFullWidth ? `@max-xl/list:flex-wrap ${dir === 'rtl' ? 'gap-y-1' : ''}` : ''}`}
+        className={`flex min-h-16 min-w-0 flex-1 items-center gap-x-2 px-3 py-1.5 -outline-offset-2 @xl/list:gap-x-3 @xl/list:px-4 @max-[19rem]/list:flex-wrap group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2 ${subUsesFullWidth ? `@max-xl/list:flex-wrap ${dir === 'rtl' ? 'gap-y-1' : ''}` : ''}`}
       >
         {icon && (
           // Hide the icon if the text is so large that the name needs its space.
@@ -73,7 +73,7 @@ export function ListRow({
           </span>
         )}
         <span
-          className={`w-0 flex-1 items-center gap-4 @max-[13rem]/list:basis-full @2xl/list:grid ${subUsesFullWidth ? '@max-xl/list:contents' : ''} ${sub ? 'grid-cols-[minmax(0,4fr)_minmax(0,5fr)]' : 'grid-cols-1'}`}
+          className={`w-0 flex-1 items-center gap-4 @max-[19rem]/list:basis-[7.5rem] @2xl/list:grid ${subUsesFullWidth ? '@max-xl/list:contents' : ''} ${sub ? 'grid-cols-[minmax(0,4fr)_minmax(0,5fr)]' : 'grid-cols-1'}`}
         >
           <TextLine
             id={`${rowId}title`}
