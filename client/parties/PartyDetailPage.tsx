@@ -86,7 +86,7 @@ function KhataHistoryLink({ partyId, onGo }: { partyId: string; onGo: () => void
   const { data } = useShopQuery(`/api/v1/ledger/parties/${partyId}/statement`)
   if (!data?.rows.length) return null
   return (
-    <div className="-my-1 @3xl:hidden">
+    <div className="-my-1 @columns:hidden">
       <InlineButton text={{ en: `${pick('party.statement')} (${data.rows.length})` }} onClick={onGo} />
     </div>
   )

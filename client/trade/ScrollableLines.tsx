@@ -5,5 +5,5 @@ import type { ReactNode } from 'react'
  * rows.
  */
 export const ScrollableLines = ({ children }: { children: ReactNode }) => (
-  <div className="max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none">{children}</div>
+  <div className="max-h-[45vh] overflow-y-auto rounded-card @columns:max-h-none">{children}</div>
 )

@@ -2,9 +2,9 @@ import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } fro
 import { flushSync } from 'react-dom'
 
 const splitClasses = {
-  even: '@3xl:grid-cols-2',
-  'narrow-wide': '@3xl:grid-cols-[minmax(0,1fr)_minmax(0,1.9fr)]',
-  'wide-narrow': '@3xl:grid-cols-[minmax(0,1.9fr)_minmax(0,1fr)]',
+  even: '@columns:grid-cols-2',
+  'narrow-wide': '@columns:grid-cols-[minmax(0,1fr)_minmax(0,1.9fr)]',
+  'wide-narrow': '@columns:grid-cols-[minmax(0,1.9fr)_minmax(0,1fr)]',
 }
 
 /** The layout for long pages: two `Column`s, side by side on a wide screen and below each other on a phone. */
@@ -17,7 +17,7 @@ export const Columns = ({
 }) => (
   <div className="@container w-full">
     <div
-      className={`flex flex-col gap-x-6 gap-y-2.5 @3xl:gap-y-4 @3xl:grid @3xl:items-start ${splitClasses[split]}`}
+      className={`flex flex-col gap-x-6 gap-y-2.5 @columns:gap-y-4 @columns:grid @columns:items-start ${splitClasses[split]}`}
     >
       {children}
     </div>
@@ -30,7 +30,7 @@ export const Columns = ({
  */
 export const Column = ({ isSticky = false, children }: { isSticky?: boolean; children: ReactNode }) => (
   <div
-    className={`min-w-0 @3xl:space-y-4 ${isSticky ? 'top-24 contents @3xl:sticky @3xl:block' : 'space-y-2.5'}`}
+    className={`min-w-0 @columns:space-y-4 ${isSticky ? 'top-24 contents @columns:sticky @columns:block' : 'space-y-2.5'}`}
   >
     {children}
   </div>

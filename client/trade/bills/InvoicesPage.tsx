@@ -133,7 +133,7 @@ export function InvoicesPage() {
             <PeriodPicker size="sm" value={period} onChange={setPeriod} />
           )}
           {/* During a search, show the results first on a phone. */}
-          <div className={`space-y-2.5 @3xl:space-y-4 ${q ? '@max-3xl:order-last' : ''}`}>
+          <div className={`space-y-2.5 @columns:space-y-4 ${q ? '@max-columns:order-last' : ''}`}>
             <div role="group" aria-label={pick('inv.type')}>
               <Tabs
                 help="invoices.kind"

@@ -121,7 +121,7 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
     <Columns>
       <Column>
         {/* Disable the form while the transfer is being sent, because changes would no longer be included. */}
-        <fieldset disabled={sendMutation.isPending} className="min-w-0 space-y-2.5 @3xl:space-y-4">
+        <fieldset disabled={sendMutation.isPending} className="min-w-0 space-y-2.5 @columns:space-y-4">
           <ChoiceCards
             label="transfer.to"
             help="transfer.to"

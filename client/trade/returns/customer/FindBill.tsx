@@ -90,7 +90,7 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
           onChooseMatch={chooseOnlyMatch}
         />
         {/* Limit the height, or thirty units would push the sales off a phone's screen. */}
-        <div className={search ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none'}>
+        <div className={search ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @columns:max-h-none'}>
           {!soldQuery.data ? (
             <LoadState error={soldQuery.error} retry={soldQuery.refetch} />
           ) : soldQuery.data.length ? (
