@@ -79,7 +79,12 @@ export function ChoiceChips<Value extends ChoiceValue>({
     <div role="group" aria-labelledby={label && labelId}>
       {label && <FieldLabel id={labelId} label={label} help={help} />}
       <div className="flex flex-wrap items-center gap-1.5">
-        <Chips options={shownOptions} value={value} onChange={choose} />
+        <Chips
+          options={shownOptions}
+          value={value}
+          onChange={choose}
+          helpAfterLast={!label && !isLong && !children && help}
+        />
         {isLong && (
           <button
             type="button"
@@ -93,7 +98,7 @@ export function ChoiceChips<Value extends ChoiceValue>({
           </button>
         )}
         {(!isCollapsed || !chosenOptions.length) && children}
-        {!label && <HelpMark help={help} />}
+        {!label && (isLong || children) && <HelpMark help={help} />}
       </div>
     </div>
   )
@@ -102,8 +107,7 @@ export function ChoiceChips<Value extends ChoiceValue>({
 /** Tabs in a single line, for parts of a page or kinds of a list. */
 export const Tabs = <Value extends ChoiceValue>({ help, ...choiceProps }: Omit<Props<Value>, 'label'>) => (
   <ChipLine chosenValue={String(choiceProps.value)}>
-    <Chips {...choiceProps} />
-    <HelpMark help={help} />
+    <Chips {...choiceProps} helpAfterLast={help} />
   </ChipLine>
 )
 
@@ -133,7 +137,13 @@ export function ChipLine({ chosenValue, children }: { chosenValue: string; child
 
 const pillClass = 'choice inline-flex min-h-11 items-center gap-1.5 rounded-full px-3.5 font-semibold'
 
-function Chips<Value extends ChoiceValue>({ options, value, onChange }: Props<Value>) {
+/** The "?" after the last chip moves to the next line only together with this chip. */
+function Chips<Value extends ChoiceValue>({
+  options,
+  value,
+  onChange,
+  helpAfterLast,
+}: Props<Value> & { helpAfterLast: Help }) {
   const { ur, pick, cls } = useUiLanguage()
   const renderChip = (option: Choice<Value>) => (
     <button
@@ -154,16 +164,17 @@ function Chips<Value extends ChoiceValue>({ options, value, onChange }: Props<Va
       )}
     </button>
   )
-  return options.map((option) =>
-    option.help ? (
+  return options.map((option, index) => {
+    const help = option.help ?? (index === options.length - 1 && helpAfterLast)
+    return help ? (
       <span key={String(option.value)} className="inline-flex items-center">
         {renderChip(option)}
-        <HelpMark help={option.help} />
+        <HelpMark help={help} />
       </span>
     ) : (
       renderChip(option)
-    ),
-  )
+    )
+  })
 }
 
 /** An active filter. A tap removes it. Screen readers say "Remove" before the filter's name. */
