@@ -35,7 +35,8 @@ export function SegmentedChoice<Value extends string | number | boolean>({
           onClick={() => onChange(option.value)}
           className={`choice min-h-11 min-w-min flex-1 basis-0 rounded-control px-1.5 font-semibold text-balance text-muted ${cls('sm')}`}
         >
-          {pick(option.text)}
+          {/* Keep "/" with the word before it: at the start of an Urdu line, it would stand after the next word. */}
+          {pick(option.text).replace(' /', '\u00a0/')}
         </button>
       ))}
     </div>
