@@ -49,7 +49,7 @@ export const splitSearch = (search: string) =>
 
 /** Removes the words of respect behind a name: Imran bhai (brother), Aslam sb (short for sahib, mister), Rubina ji. */
 export const removeRespectWords = (name: string) =>
-  name.replace(/(?<=\S)(\s+(bhai|sb|sahib|sahab|saab|sab|ji|بھائی|صاحب|جی)\.?)+\s*$/i, '')
+  name.replace(/(\S)(\s+(bhai|sb|sahib|sahab|saab|sab|ji|بھائی|صاحب|جی)\.?)+\s*$/i, '$1')
 
 /** The Latin letter for each Urdu letter. `S` stands for "sh", `C` for "ch". */
 const latinByUrduLetter = new Map(

@@ -246,14 +246,14 @@ test.each([
   })
 })
 
-test('a word of respect counts in a search if somebody is saved with it', async () => {
+test('whoever is saved with a word of respect is found first by it', async () => {
   const { owner } = await startShop()
   for (const name of ['Imran Bhai', 'Imran'])
     await owner.post('/parties', { name, phone: null, kinds: ['customer'] })
   const find = async (q: string) =>
     (await owner.get(`/parties?q=${q}`)).body.map((party: { name: string }) => party.name)
   expect([await find('imran bhai'), await find('imran sb')]).toEqual([
-    ['Imran Bhai'],
+    ['Imran Bhai', 'Imran'],
     ['Imran', 'Imran Bhai'],
   ])
 })

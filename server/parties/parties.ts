@@ -70,15 +70,15 @@ async function listParties(
   shop: string,
   { q, kind, first, with_balance, as_written }: RequestTo<'GET /parties'>,
 ) {
+  const name = removeRespectWords(q ?? '')
   const partiesSql = sql`
     select ${partyColumns} from party
     where shop_id = ${shop}
       and ${isPartyListedSql}
       ${kind ? sql`and ${kind} = any(kinds)` : emptySql}
       ${with_balance ? sql`and balance_paisa <> 0` : emptySql}
-      ${q ? sql`and ${as_written ? partyMatchesSql(q) : partySoundsLikeSql(q)}` : emptySql}
-      ${q && removeRespectWords(q) !== q ? sql`and ${isSavedAsTypedSql(shop, q)}` : emptySql}
-    order by ${first ? sql`(${first} = any(kinds)) desc,` : emptySql} ${q ? sql`${matchRankSql(q)} desc,` : emptySql} ${with_balance ? sql`abs(balance_paisa) desc,` : emptySql} last_dealt_at desc, id`
+      ${name ? sql`and ${as_written ? partyMatchesSql(name) : partySoundsLikeSql(name)}` : emptySql}
+    order by ${first ? sql`(${first} = any(kinds)) desc,` : emptySql} ${q ? sql`${matchRankSql(q)} desc, ${containsTypedNameSql(name)} desc,` : emptySql} ${with_balance ? sql`abs(balance_paisa) desc,` : emptySql} last_dealt_at desc, id`
   return new JsonAnswer(await listJsonChunks(tx, partiesSql))
 }
 
@@ -99,12 +99,7 @@ export const partySoundsLikeSql = (q: string) =>
 const containsTypedNameSql = (q: string) =>
   sql`strpos(' ' || party.names || ' ', ${` ${splitSearch(q).join(' ')} `}) > 0`
 
-/** A search for "Imran bhai" (brother) finds every Imran, unless somebody is saved as Imran Bhai. */
-const isSavedAsTypedSql = (shop: string, q: string) => sql`(
-  ${containsTypedNameSql(q)}
-  or not exists (select from party where shop_id = ${shop} and ${isPartyListedSql} and ${containsTypedNameSql(q)}))`
-
-/** Ranks the matches of a search: "m ali" finds "M. Ali" before "Ali Muhammad". */
+/** Ranks the matches of a search: "m ali" finds "M. Ali" before "Ali Muhammad", and "ali bhai" (brother) "Ali Bhai" before "Ali". */
 const matchRankSql = (q: string) =>
   isLongEnoughForAddress(q) && splitSearch(q).some(soundOfSearchWord)
     ? sql`(${partyMatchesSql(q)})::int + (${containsTypedNameSql(q)})::int`
@@ -120,7 +115,7 @@ function containsWordsSql(text: Sql, q: string, getSound = soundOfUrduWord): Sql
     const textContainsSql = sql`strpos(${text}, ${word}) > 0`
     return sound ? sql`(${textContainsSql} or strpos(party.sounds, ${sound}) > 0)` : textContainsSql
   }
-  const words = splitSearch(removeRespectWords(q)).slice(0, maxSearchWords)
+  const words = splitSearch(q).slice(0, maxSearchWords)
   return words.length ? joinSql(words.map(containsWordSql), ' and ') : sql`true`
 }
 

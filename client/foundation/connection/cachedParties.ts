@@ -1,7 +1,6 @@
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
 import {
   isLongEnoughForAddress,
-  nameContainsWords,
   normalizeText,
   removeRespectWords,
   splitSearch,
@@ -22,8 +21,7 @@ export function findCachedParties({
   // Several lists can contain the same party. The newest list comes last, and its balance is the one that is shown.
   const parties = findCachedLists<Party>('/api/v1/parties').flat()
   if (!parties.length) return undefined
-  const isSavedAsTyped = parties.some((party) => nameContainsWords(party, q))
-  const searchWords = splitSearch(isSavedAsTyped ? q : removeRespectWords(q))
+  const searchWords = splitSearch(removeRespectWords(q))
   const searchesAddresses = isLongEnoughForAddress(q)
   const rankKind = ({ kinds }: Party) => Number(preferredKind !== undefined && kinds.includes(preferredKind))
   return [...new Map(parties.map((party) => [party.id, party])).values()]

@@ -2,7 +2,7 @@ import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { PartyKind } from '../../../contract/parties.ts'
 import type { BalanceGroup, OpenBalances } from '../../../contract/reports/parties.ts'
 import type { BalanceView } from '../../../contract/reports/values.ts'
-import { normalizeText, removeRespectWords, splitSearch } from '../../../contract/search.ts'
+import { normalizeText, splitSearch } from '../../../contract/search.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
 import { listOpenAmounts, type OpenAmount } from './open-amounts.ts'
@@ -24,7 +24,7 @@ async function readOpenBalances(
   { shop }: Asker,
   { view, direction, q }: RequestTo<'GET /balances'>,
 ): Promise<OpenBalances> {
-  const searchWords = q && splitSearch(removeRespectWords(q))
+  const searchWords = q && splitSearch(q)
   const matchingAmounts = (await listOpenAmounts(tx, shop)).filter(
     (openAmount) =>
       (view === 'imei' || kindsByView[view].some((kind) => openAmount.party.kinds.includes(kind))) &&
