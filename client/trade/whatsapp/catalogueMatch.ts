@@ -58,32 +58,29 @@ export function matchBrand(text: string, brands: NamedRow[]) {
 
 /** Writes "+" as a word, because an S23+ is also called "S23 plus". */
 const spellPlus = (text: string) => text.toLowerCase().replaceAll('+', ' plus ')
-const removeSeries = (name: string) => name.replace(/^(galaxy|redmi|iphone)\s*/i, '')
 
 export function matchModel(text: string, brand: NamedRow, models: NamedRow[]) {
   const textWithoutMemorySizes = spellPlus(text.replace(/\d+(\s*\/\s*|\+)\d+/g, ';'))
-  // A word of another model behind the name means another model: an "iPhone SE 2" isn't an iPhone SE, a "13 pm" no iPhone 13.
-  const modelWords = new Set(
-    models.flatMap(({ name }) => spellPlus(removeSeries(name)).match(/[a-z0-9]+/g) ?? []),
-  )
-  modelWords.delete('5g')
-  const otherModelPattern = `[^a-z0-9;]*(${[...modelWords, 'pm?'].join('|')})(?![a-z0-9])`
   // OnePlus is often written as "One plus". Without this spelling, "One plus 8" would match the model "One".
   const spacedBrand = [...normalizeName(brand.name)].join(' ')
   return findLongestMatches(models, ({ name }) =>
-    [name, removeSeries(name), `${spacedBrand} ${name}`]
+    [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${spacedBrand} ${name}`]
       .filter(
         (spelling) =>
-          normalizeName(spelling).length >= 3 &&
-          new RegExp(`${buildNamePattern(spelling)}(?!${otherModelPattern})`).test(textWithoutMemorySizes),
+          normalizeName(spelling).length >= 3 && buildNamePattern(spelling).test(textWithoutMemorySizes),
       )
       .map(normalizeName),
   )[0]
 }
 
-/** Matches a model's name with or without spaces, but only as a whole: "A5 4/64" isn't an A54, "Camon 18 purple" isn't an 18P. */
-const buildNamePattern = (name: string) =>
-  `\\b${(spellPlus(name).match(/[a-z]+|\d+/g) ?? []).join('[^a-z0-9]*')}(?![a-z0-9])`
+/**
+ * Matches a model's name with or without spaces, but only as a whole: "A5 4/64" isn't an A54, "Camon 18 purple" isn't an 18P, and
+ * an "S23+" or "13 pm" (Pro Max) isn't an S23 or a 13.
+ */
+function buildNamePattern(name: string) {
+  const parts = spellPlus(name).match(/[a-z]+|\d+/g) ?? []
+  return new RegExp(`\\b${parts.join('[^a-z0-9]*')}(?![a-z0-9]| *(?:plus|pm)\\b)`)
+}
 
 /** Returns the rows with the longest matching name: "iPhone 13 Pro" also contains "iPhone 13". */
 function findLongestMatches(rows: NamedRow[], findMatchingNames: (row: NamedRow) => string[]) {

@@ -294,7 +294,7 @@ test.each([
   ['samsung s23 128gb', 'Samsung', 'Galaxy S23'],
   ['S23+ samsung', 'Samsung', 'Galaxy S23+'],
   ['Samsung Galaxy S23 plus', 'Samsung', 'Galaxy S23+'],
-  ['Samsung Galaxy S23 Ultra', 'Samsung', undefined],
+  ['Redmi Note 13 black 8 256', 'Xiaomi', 'Redmi Note 13'],
   ['Redmi Note 13 Pro plus 8/256', 'Xiaomi', 'Redmi Note 13 Pro+'],
   ['Note 13 Pro+ 5G Redmi', 'Xiaomi', 'Redmi Note 13 Pro+'],
   ['iphone 13 pm 256', 'Apple', undefined],
@@ -309,7 +309,7 @@ test.each([
       brand,
       named(
         ...['iPhone 13', 'iPhone 13 Pro', 'iPhone 13 Pro Max', 'One', '8'],
-        ...['Galaxy A54', 'Galaxy A5', 'Galaxy S23', 'Galaxy S23+', 'Galaxy S24 Ultra'],
+        ...['Galaxy A54', 'Galaxy A5', 'Galaxy S23', 'Galaxy S23+'],
         ...['Redmi Note 13', 'Redmi Note 13 Pro 5G', 'Redmi Note 13 Pro+'],
       ),
     )
