@@ -6,20 +6,20 @@ import type { PurchaseDraft } from '../purchase/draft.ts'
 import { type SaleDraft, saleLineOf } from '../sale/draft.ts'
 import { calculateUnpaid, getAgreedAmount } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
-import { mentionsMoney } from './words.ts'
+import { detectPaymentWord, mentionsDebt } from './words.ts'
 
 /* Turns a message into drafts for the form that opens. Nothing is saved until the user saves that form. */
 
 /**
  * Whether no other line can change what was paid. Unread lines may contain a second payment or a discount: "Online: 40,000",
- * "Discount: 500". A note may do so too, unless the message also says how much is left as udhaar. If the amounts agree, a line that
- * doesn't speak of money changes nothing.
+ * "Discount: 500". A note may do so too, unless the message also says how much is left as udhaar. If the amounts agree, only a line
+ * about a way of payment or a debt counts.
  */
 function isPaidAmountCertain(entry: ParsedEntry) {
   const { kind, unknown: unreadLines, note, paid, udhaar = 0 } = entry
   const otherTexts = note && !udhaar ? [...unreadLines, note] : unreadLines
   const doAmountsAgree = paid !== undefined && paid + udhaar === getAgreedAmount(kind, entry)
-  return !otherTexts.some((text) => !doAmountsAgree || mentionsMoney(text))
+  return otherTexts.every((text) => doAmountsAgree && !detectPaymentWord(text) && !mentionsDebt(text))
 }
 
 /**
@@ -30,7 +30,6 @@ const isFullyPaid = (entry: ParsedEntry) =>
   isPaidAmountCertain(entry) &&
   !entry.due &&
   !entry.udhaar &&
-  !entry.hasDebtWords &&
   (entry.paid !== undefined || !entry.hasUnreadWords)
 
 /** Returns what was paid for the phone, and what is left as udhaar. */

@@ -5,14 +5,7 @@ import { isValidPhone } from '../../foundation/format/index.ts'
 import { findField, type MessageField } from './labels.ts'
 import { type EntryKind, getAgreedAmount, isSaleOrPurchase } from './message.ts'
 import { type ParsedValues, parsePhoneDetails, parseValue } from './values.ts'
-import {
-  detectEntryKind,
-  detectPaymentWord,
-  findMobileNumber,
-  isDenied,
-  isHeading,
-  isTakenBack,
-} from './words.ts'
+import { detectEntryKind, findMobileNumber, isHeading } from './words.ts'
 
 export interface ParsedEntry extends ParsedValues {
   kind: EntryKind | null
@@ -53,17 +46,14 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   const unlabelledTexts = lines.flatMap(({ field, text }) => (field || detectEntryKind(text) ? [] : text))
   const phone = unlabelledTexts.map(findMobileNumber).find(Boolean)
   const agreedAmount = getAgreedAmount(kind, values)
-  const phoneDetails = { ...(values.mobile && parsePhoneDetails(values.mobile)), ...values }
-  const { battery = 100, condition = 'box_pack' } = phoneDetails
   return {
     ...(phone && { phone }),
+    ...(values.mobile && parsePhoneDetails(values.mobile)),
     // "Udhaar: 10,000" also says how much was paid.
     ...(agreedAmount !== undefined &&
       values.udhaar !== undefined && { paid: Math.max(0, agreedAmount - values.udhaar) }),
     ...(kind === 'lending' && values.amount && !unreadLines.length && findDirection(filledLines, values)),
-    ...phoneDetails,
-    // The battery of a new phone has lost nothing.
-    ...(battery < 100 && condition === 'box_pack' && { condition: 'used' }),
+    ...values,
     kind,
     imeis: [...new Set(lines.flatMap((line) => findImeis(line.text)))],
     unknown: unreadLines,
@@ -111,9 +101,6 @@ function parseLine(text: string): Line {
 function findKind(lines: Line[]): EntryKind | null {
   const heading = lines.find(({ field, value }) => (!field || field === 'kind') && detectEntryKind(value))
   const kind = detectEntryKind(heading?.value ?? lines.map(({ value }) => value).join('\n')) ?? null
-  // "Sale cancel" and "Payment not received" name no entry, but "Sold iPhone 11, PTA nahi" (not approved) does.
-  if (heading && (isTakenBack(heading.value) || (!isSaleOrPurchase(kind) && isDenied(heading.value))))
-    return null
   // "Received" above a phone isn't a payment, and "Paid: 40,000" is also a line of a sale.
   const hasGoods = lines.some(({ field }) => field === 'mobile' || field === 'imeis' || field === 'cost')
   return isSaleOrPurchase(kind) || (heading && !hasGoods) ? kind : null
@@ -178,9 +165,9 @@ function rejectContradictions(kind: EntryKind | null, lines: Line[]): Line[] {
   else if (kind) {
     unclearFields.push('price', 'udhaar')
     if (paid !== undefined && paid !== amount) unclearFields.push('amount', 'paid')
-    // "20,000 cash", "Online: 3,000" or "Ali se 5,000 mile" (received from Ali) may be another payment.
-    const isOtherPayment = ({ field, values, text }: Line) =>
-      !field && !values && /\d/.test(text) && (detectPaymentWord(text) ?? detectEntryKind(text))
+    // "20,000 cash" or "Online: 3,000" is another payment, but "Easypaisa 0300 1234567" isn't.
+    const isOtherPayment = ({ field, text }: Line) =>
+      !field && !findMobileNumber(text) && parseValue('amount', text)?.method
     if (lines.some(isOtherPayment)) unclearFields.push('amount')
   }
   return lines.map((line) =>

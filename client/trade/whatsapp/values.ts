@@ -25,8 +25,6 @@ export interface ParsedValues extends Omit<EntryValues, 'imeis'> {
   ram?: number
   /** Other words may say who has paid, or that nobody has: "Price: 50,000 agle hafte" (next week). */
   hasUnreadWords?: boolean
-  /** The message speaks of money that is still to come, even if it says that everything was paid. */
-  hasDebtWords?: boolean
 }
 /** `undefined`, or only undefined values: the value wasn't understood. */
 type ParseResult = { [Name in keyof ParsedValues]: ParsedValues[Name] | undefined } | undefined
@@ -41,7 +39,8 @@ export function parseValue(field: Exclude<MessageField, 'kind'>, value: string):
   const values = omitUndefined(result)
   // An empty object means that the value was understood, but isn't needed here: other code collects the IMEIs, for example.
   if (Object.keys(result).length && !Object.keys(values).length) return
-  return mentionsDebt(value) ? { ...values, hasUnreadWords: true, hasDebtWords: true } : values
+  // If the value mentions a debt, `hasUnreadWords` keeps the form from assuming that everything was paid.
+  return mentionsDebt(value) ? { ...values, hasUnreadWords: true } : values
 }
 
 /** What the name of a model says about the phone: "Samsung A54 8/256 used PTA". */

@@ -28,7 +28,7 @@ export function isHeading(text: string): boolean {
 
 const paymentPatterns: Record<EntryMethod | 'udhaar', RegExp> = {
   udhaar: /\budh?aa?r|credit|\bba[kq]i\b|ادھار|باقی/i,
-  cheque: /cheque|check|چیک/i,
+  cheque: /cheque|check(?!ing)|چیک/i,
   online: /online|bank|jazz|easy\s*paisa|ibft|transfer|raast|sadapay|nayapay|آن\s*لائن|بینک/i,
   cash: /cash|naqa?d|نقد/i,
 }
@@ -51,29 +51,15 @@ const harmlessWords = new RegExp(harmlessPatterns.map(({ source }) => source).jo
 export const hasUnclearWords = (words: string) => /[\p{L}\d]/u.test(words.replace(harmlessWords, ''))
 export const removeUdhaarWords = (text: string) => text.replace(udhaarPattern, '')
 
-/** Whether a text may speak of money that is still to come: "Ali udhaar", "qist pe" (by installments), "paise kal" (tomorrow). */
+/** Whether a text may speak of money that is still to come: "Ali udhaar", "qist pe" (by installments), "kal dega" (pays tomorrow). */
 export const mentionsDebt = (text: string) =>
-  udhaarPattern.test(text) ||
-  /\b(paise|unpaid|pending|later|tomorrow|week|[qk]ist\w*|instal\w*|kal|baad|agl[ei]|hafte|mahine|de(ga|gi|nge))\b|قسط/i.test(
-    text,
-  )
-
-/** Whether a text says that goods or money went back: "Sale cancel", "5,000 wapas" (returned). */
-export const isTakenBack = (text: string) => /\b(cancel|return|wap[ai]s)/i.test(text)
-export const isDenied = (text: string) => /\b(not|na?h?in?)\b|نہیں/i.test(text)
-
-/** Whether a line may change what was paid: "Discount: 500", "old phone diya" (given). In "A15 6/128 blue", it can't. */
-export const mentionsMoney = (text: string) =>
-  mentionsDebt(text) ||
-  isTakenBack(text) ||
-  detectPaymentWord(text) !== undefined ||
-  /[:=]|(?<![\d/])(?!(64|128|256|512)(?!\d))\d{3}|\d ?(k|hazar|la[ck]h?)\b|\b(di[ay]|exchange)/i.test(text)
+  udhaarPattern.test(text) || /\b(paise|later|tomorrow|[qk]ist|instal|agl[ei]|de(ga|gi|nge))|قسط/i.test(text)
 
 export const detectCondition = createDetector<DeviceCondition>({
   open_box: /open\s*box/i,
   patched: /patch/i,
-  // Only a phone that is called new itself is new: not "like new", "new battery", "box pack nahi" (not) or "new, 88%".
-  used: /(?<!not )\b(used?|purana|second)\b|\b\d\d%|\b(not|like|as) (new|naya|sealed|box)|(naya|sealed|pack) na?h?i|\bnew (?!box|pin|pack|seal|phone|set|pta|no[nt]|dual|with)\p{L}/iu,
+  // Only a phone that is called new itself is new: not "like new", "new battery" or "box pack nahi" (not).
+  used: /^(?!.*(not|never) used).*\b(used?|purana|second)\b|\b\d\d%|\b(not|like|as|almost) (new|sealed|box)|(new|naya|sealed|pack) na?hi|\b(new|naya) (batt|panel|screen|lcd|glass|body|casing|condition)/i,
   box_pack: /box\s*pack|sealed|new\b|naya/i,
 })
 
