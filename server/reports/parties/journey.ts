@@ -56,6 +56,9 @@ async function readPartyJourney(tx: Transaction, shop: string, id: string, day: 
     tx,
     sql`select day as date, direction, paisa from ${repairPaymentsSql(shop)} payment where party_id = ${id} and day <= ${day}`,
   )
+  // A phone that was brought for repair is a dealing, also while nothing is paid or owed for it.
+  const repairs = await tx.list<{ date: Day }>(sql`
+    select day as date from repair_job where shop_id = ${shop} and party_id = ${id} and day <= ${day} and voided_at is null`)
   const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
     select coalesce(sum(debit_paisa - credit_paisa), 0)::bigint as balance_paisa
     from journal_line where shop_id = ${shop} and party_id = ${id} and day <= ${day}`)
@@ -84,7 +87,7 @@ async function readPartyJourney(tx: Transaction, shop: string, id: string, day: 
   return {
     party,
     documents,
-    dealingDays: [...documents, ...repairPayments].map(({ date }) => date).sort(),
+    dealingDays: [...documents, ...repairs, ...repairPayments].map(({ date }) => date).sort(),
     balance_paisa,
     sold: { ...sumTrade('sale'), phones: unreturnedSums.sold, profit_paisa: unreturnedSums.profit_paisa },
     bought: {

@@ -429,13 +429,17 @@ test('the profit on a person counts covers too, and his phones are counted alone
   })
 })
 
-test('a customer who only had his phone repaired has paid at the counter', async () => {
+test('a customer who only had his phone repaired has dealt with the shop since he brought it, and paid at the counter', async () => {
   await travelTo(days[0], '10:00')
   const { owner } = await startShop()
   const ali = await addParty(owner)
-  const repair = { party_id: ali.id, device_desc: 'Vivo', fault_text: 'dead', advance: 1_500 }
-  const { id } = await expectOk<{ id: string }>(owner.post('/repairs', repair))
+  const take = (advance: number) =>
+    expectOk<{ id: string }>(
+      owner.post('/repairs', { party_id: ali.id, device_desc: 'Vivo', fault_text: 'dead', advance }),
+    )
+  await take(0)
   await travelTo(days[1], '10:00')
+  const { id } = await take(1_500)
   await expectOk(owner.patch(`/repairs/${id}`, { labour: 4_500, status: 'repaired' }))
   await expectOk(owner.post(`/repairs/${id}/deliver`, { paid: 3_000 }))
   expect(await expectOk(owner.get(`/shop-audit/parties/${ali.id}/journey`))).toMatchObject({
