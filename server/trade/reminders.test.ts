@@ -235,4 +235,9 @@ test('whose bills are covered by what the shop owes him is still asked for len-d
   expect(await look(sana)).toMatchObject({ balance: 24_000, due: 24_000 })
   expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ balance_due: 24_000, held: 0 })
   expect((await owner.get('/installments')).body).toEqual([])
+
+  const omar = await owe(owner, 'Omar', { due_date: '2031-01-20' })
+  await sell(owner, { party_id: omar, ...cover, due_date: '2031-03-10' })
+  await buy(owner, { party_id: omar, devices: [await phoneLine(30_000)] })
+  expect(await look(omar)).toMatchObject({ due: 0, due_on: '2031-03-10' })
 })

@@ -71,8 +71,8 @@ export async function listDebtors(
     tx,
     sql`
     with promised as (
-      select party_id, min(due_date) filter (where ${isNotOverdueSql(day)}) as promised_on,
-        coalesce(json_agg(document_id) filter (where document_type <> 'lending'), '[]') as promised_bills,
+      select party_id, min(due_date) filter (where document_type = 'lending' and ${isNotOverdueSql(day)}) as promised_on,
+        coalesce(json_agg(json_build_object('id', document_id, 'due_date', due_date)) filter (where document_type <> 'lending'), '[]') as promised_bills,
         coalesce(sum(due_paisa) filter (where document_type = 'lending' and ${isNotOverdueSql(day)}), 0)::bigint as promised_lending_paisa,
         coalesce(sum(due_paisa) filter (where not ${isNotOverdueSql(day)}), 0)::bigint as overdue_lending_paisa
       from debt
@@ -118,10 +118,11 @@ export async function listDebtors(
   return owingParties.map(({ promised_bills, promised_lending_paisa, overdue_lending_paisa, ...debtor }) => {
     const partyPlans = plansByParty.get(debtor.party_id) ?? []
     const plans = partyPlans.filter((plan) => plan.next_due && plan.next_due <= tomorrow)
+    const unpaidBills = promised_bills.filter(({ id }) => leftToPayByBill.get(id))
     const duePlansPaisa = sumOf(plans, paisaAskedByReminder)
     const promisedPaisa =
       promised_lending_paisa +
-      sumOf(promised_bills, (id) => leftToPayByBill.get(id) ?? 0) +
+      sumOf(unpaidBills, ({ id }) => leftToPayByBill.get(id)!) +
       sumOf(partyPlans, (plan) => plan.remaining_paisa) -
       duePlansPaisa
     // Everything on the khata is due, except what the party has promised for later.
@@ -131,7 +132,10 @@ export async function listDebtors(
     const [nextDueDay] = partyPlans.flatMap((plan) => plan.next_due ?? [])
     // Don't copy the objects: with thousands of parties, that takes longer than the query.
     return Object.assign(debtor, {
-      promised_on: [debtor.promised_on ?? [], nextDueDay ?? []].flat().sort()[0] ?? null,
+      promised_on:
+        [debtor.promised_on ?? [], nextDueDay ?? [], ...unpaidBills.map((bill) => bill.due_date)]
+          .flat()
+          .sort()[0] ?? null,
       plans,
       lending_paisa,
       khata_paisa: khataPaisa < minReminderPaisa ? 0 : khataPaisa,
@@ -143,8 +147,8 @@ export async function listDebtors(
 const isNotOverdueSql = (day: Day) => sql`due_date >= ${day}`
 
 interface PromisedAmounts {
-  /** The ids of the bills whose due date isn't over yet. */
-  promised_bills: string[]
+  /** The bills whose due date isn't over yet. */
+  promised_bills: { id: string; due_date: Day }[]
   /** Len-den whose due date isn't over yet. */
   promised_lending_paisa: Paisa
   overdue_lending_paisa: Paisa
