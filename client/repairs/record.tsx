@@ -29,13 +29,19 @@ export function RepairStatusChip({ status, overdue }: Pick<RepairRow, 'status' |
   return <Badge text={`counter.rStage.${stage}`} tone={tone} />
 }
 
-/** Shows the day for which the repair was promised, and whether that day has passed. */
-export function PromisedDay({ promised_at, overdue }: Pick<RepairRow, 'promised_at' | 'overdue'>) {
+/** Shows the day for which the repair was promised, and whether that day has passed before the phone was ready. */
+export function PromisedDay({
+  promised_at,
+  overdue,
+  status,
+}: Pick<RepairRow, 'promised_at' | 'overdue' | 'status'>) {
   const { pick } = useUiLanguage()
   return (
     <>
       <LtrText>{formatDate(promised_at)}</LtrText>
-      {overdue && <b className="text-payable"> {pick('repair.overdue')}</b>}
+      {overdue && repairStage(status) !== 'ready' && (
+        <b className="text-payable"> {pick('repair.overdue')}</b>
+      )}
     </>
   )
 }
