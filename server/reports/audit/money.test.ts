@@ -283,11 +283,11 @@ test('repair profit is income less parts and labs, and what is late is listed', 
     ],
   })
 
-  // A repair of the shop's own phone is a job that was given back, too.
+  // A repair of the shop's own phone has no bill, so it doesn't lower the average.
   const own = await make('/repairs', { device_id: (await enterPhone(owner)).id, fault_text: 'dead' })
   await make(`/repairs/${own.id}/status`, { status: 'repaired' })
   await make(`/repairs/${own.id}/deliver`, {})
-  expect((await read<AuditRepairs>(owner, 'repairs')).money.avg_bill).toBe(950)
+  expect((await read<AuditRepairs>(owner, 'repairs')).money.avg_bill).toBe(1_900)
 })
 
 test('money from abroad counts once, also where part of it became an advance', async () => {

@@ -80,7 +80,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
       profit: toRupees((await readProfit(tx, shop, period)).repair_income_paisa),
       lab_stock,
       lab_waiting,
-      avg_bill: given && toRupees(Math.round(closedRepairs.income_paisa / given)),
+      avg_bill: closedRepairs.bills && toRupees(Math.round(closedRepairs.income_paisa / closedRepairs.bills)),
     },
     series: fillBuckets(period, series, { came: 0, given: 0 }),
     granularity: chooseGranularity(period),
