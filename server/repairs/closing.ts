@@ -13,9 +13,9 @@ import { checkStateToken } from '../core/state-tokens.ts'
 import { replaceDebt } from '../money/debts.ts'
 import { addDeviceEvent } from '../stock/changes/events.ts'
 import { readDevice } from '../stock/devices.ts'
-import { applyUnitEvents, listMovedUnits } from '../stock/moves.ts'
+import { applyUnitEvents } from '../stock/moves.ts'
 import { type Approver, checkOwnerPin, requireOwnerPin } from '../stock/price-rules.ts'
-import { describeUnit } from '../stock/units.ts'
+import { describeUnit, readUnit } from '../stock/units.ts'
 import {
   describeRepair,
   type Repair,
@@ -200,18 +200,14 @@ async function returnToStock(
   repair: Repair,
   { repairCost, note }: { repairCost?: Paisa; note: string | null | undefined },
 ) {
-  const [moveToRepair] = await listMovedUnits(tx, asker.shop, repair.id, 'sent_to_repair')
-  const { unit, before: stateBeforeRepair } = moveToRepair!
+  const unit = await readUnit(tx, asker.shop, repair.device_id!)
   const newCost = unit.cost_paisa + (repairCost ?? 0)
   await applyUnitEvents(tx, asker, [
     {
       unit,
       type: 'repair_returned',
       document: repairDocument(repair),
-      changes:
-        repairCost === undefined
-          ? { status: unit.faults.length ? 'faulty' : stateBeforeRepair.status! }
-          : { faults: [], cost_paisa: newCost },
+      changes: repairCost === undefined ? { status: 'faulty' } : { faults: [], cost_paisa: newCost },
       amount_paisa: repairCost || null,
       data: { note },
     },

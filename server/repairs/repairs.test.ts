@@ -326,7 +326,6 @@ describe('the shop’s own phone', () => {
     const { id, lines } = await sell(owner, { devices: [unitLine(phone, 50_000)], paid: 50_000 })
     const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund', item_condition: 'damaged' }
     await expectOk(owner.post('/returns/sale', back))
-    await (await take({ device_id: phone.id })).become('returned_unrepaired')
     expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({ status: 'faulty', faults: [] })
     const printed = async () => {
       const sale = await sell(owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })
@@ -344,6 +343,19 @@ describe('the shop’s own phone', () => {
     await job.become('repaired')
     await expectOk(job.post('deliver', { paid: 0 }))
     expect(await printed()).not.toContain('Sold as faulty')
+  })
+
+  test('that a lab gave up on is faulty, with what was wrong with it', async () => {
+    const { owner, take } = await openDesk()
+    const laptop = await enterPhone(owner, { category: 'laptop', imei1: null, serial: 'C02-AB-1234' })
+    const fault_text = 'It went off in the rain and smells now 🔥'
+    const job = await take({ device_id: laptop.id, fault_codes: ['dead', 'screen'], fault_text })
+    await job.visit('not_fixed', 0)
+    await job.become('returned_unrepaired')
+    expect((await owner.get(`/devices/${laptop.id}`)).body).toMatchObject({
+      status: 'faulty',
+      faults: ['dead', 'Screen', 'It went off in the rain and smells now'],
+    })
   })
 
   test('whose fault was found on the shelf is faulty after a second try, too', async () => {
@@ -617,7 +629,7 @@ describe('a giving back that is undone', () => {
     const before = await ledger()
     await expectOk(job.post('deliver', { outside_cost: 500 }))
     await expectOk(job.post('reopen', { reason: 'Wrong part' }))
-    expect(await unit()).toMatchObject({ status: 'in_repair', faults: ['lcd'], cost_price: 40_000 })
+    expect(await unit()).toMatchObject({ status: 'in_repair', faults: ['lcd', 'Screen'], cost_price: 40_000 })
     const { body: history } = await owner.get(`/devices/${phone.id}/history`)
     expect(JSON.stringify(history)).toMatch(/"R-\d+ opened again"/)
     expect(await ledger()).toEqual(before)
@@ -965,6 +977,6 @@ test('a fault that was found on the shelf stays when the giving back of a repair
   await expectOk(job.post('reopen', { reason: 'Not finished' }))
   expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
     status: 'in_repair',
-    faults: ['lcd', 'mic'],
+    faults: ['lcd', 'Screen', 'mic'],
   })
 })
