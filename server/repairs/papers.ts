@@ -22,6 +22,7 @@ import { logStickers, printStickers, type StickerField } from '../core/documents
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
+import { numberLabel } from '../stock/unit-words.ts'
 import { repairSlipCode } from '../trade/paper/codes.ts'
 import { computeBill } from './public-status.ts'
 import { listRepairDetails, type RepairDetails, readRepairDetails } from './repairs.ts'
@@ -75,7 +76,7 @@ function printRepairSlip(
     }),
     labelledValues(paper, [
       figure('text', 'Phone', 'موبائل', repair.device_desc),
-      figure('code', 'IMEI', 'IMEI', repair.imei),
+      figure('code', numberLabel(repair.imei), numberLabel(repair.imei), repair.imei),
       figure('day', 'Date in', 'آمد کی تاریخ', repair.day),
       figure('day', 'Ready by', 'کب تک تیار', repair.promised_at),
       figure('text', 'Problem', 'خرابی', describeProblem(repair)),

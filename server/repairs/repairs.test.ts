@@ -350,6 +350,7 @@ describe('the shop’s own phone', () => {
     const laptop = await enterPhone(owner, { category: 'laptop', imei1: null, serial: 'C02-AB-1234' })
     const fault_text = 'It went off in the rain and smells now 🔥'
     const job = await take({ device_id: laptop.id, fault_codes: ['dead', 'screen'], fault_text })
+    expect(await expectOk(owner.get(`${job.at}/job-sheet`))).toMatch(/S\/N.*C02-AB-1234/s)
     await job.visit('not_fixed', 0)
     await job.become('returned_unrepaired')
     expect((await owner.get(`/devices/${laptop.id}`)).body).toMatchObject({

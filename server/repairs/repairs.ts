@@ -75,7 +75,7 @@ async function listRepairs(tx: Transaction, { shop, day }: Asker, request: Reque
 const repairMatchesSql = (q: string) =>
   sql`${matchesDocumentNumberSql(sql`repair_job.no`, q)} or ${matchesGoodsSearchSql(q, {
     words: sql`repair_job.words`,
-    codes: sql`lower(concat_ws(' ', repair_job.no, imei))`,
+    codes: sql`lower(concat_ws(' ', repair_job.no, imei, replace(imei, '-', '')))`,
     otherMatchSql: (word) => {
       const faults = faultCodes.filter(({ code, en, ur }) =>
         rankMatch([word], { words: normalizeGoodsText(`${code} ${en} ${ur}`) }),

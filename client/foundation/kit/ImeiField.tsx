@@ -1,4 +1,4 @@
-import { cleanImeiInput, imeiLength } from '../format/identity.ts'
+import { cleanImeiInput, cleanImeiOrSerialInput, hasLetters, imeiLength } from '../format/identity.ts'
 import { ScanButton } from '../scan/index.ts'
 import { useDigitCheck } from './CnicField.tsx'
 import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
@@ -9,6 +9,8 @@ interface ImeiProps extends Omit<FieldProps, 'right'> {
   exclude?: string
   /** For the phone's second IMEI. */
   isSecondImei?: boolean
+  /** The field also takes a serial number, because the device may be a laptop. */
+  takesSerial?: boolean
 }
 
 export function ImeiField({
@@ -18,15 +20,18 @@ export function ImeiField({
   scan = true,
   exclude: otherImei,
   isSecondImei = false,
+  takesSerial = false,
   help = 'imei',
   onBlur,
   className = '',
   ...rest
 }: ImeiProps) {
-  const { lengthError, markFieldLeft } = useDigitCheck(value, imeiLength, 'field.badImei')
+  const isSerial = takesSerial && hasLetters(value)
+  const { lengthError, markFieldLeft } = useDigitCheck(isSerial ? '' : value, imeiLength, 'field.badImei')
+  const cleanInput = takesSerial ? cleanImeiOrSerialInput : cleanImeiInput
   return (
     <LabelledInput
-      inputMode="numeric"
+      inputMode={takesSerial ? 'text' : 'numeric'}
       // Don't set `maxLength`: the browser would cut off an IMEI that is pasted with spaces.
       {...rest}
       help={help}
@@ -39,7 +44,7 @@ export function ImeiField({
           <ScanButton onImei={onChange} exclude={otherImei || undefined} isSecondImei={isSecondImei} />
         )
       }
-      onChange={(event) => onChange(cleanImeiInput(event.target.value))}
+      onChange={(event) => onChange(cleanInput(event.target.value))}
       onBlur={(event) => {
         markFieldLeft()
         onBlur?.(event)

@@ -133,8 +133,9 @@ function isFillingForm(): boolean {
 /** Rejects a code that was scanned while a form or a sheet is open. In a text field, the code stays. */
 function rejectCode(code: string) {
   const field = document.activeElement
-  if (field?.matches('input:not([data-figure]), textarea') && Reflect.get(field, 'value').includes(code))
-    return
+  const text = field?.matches('input:not([data-figure]), textarea') ? Reflect.get(field, 'value') : ''
+  // Fields for serial numbers convert the code to upper case.
+  if (text.toUpperCase().includes(code.toUpperCase())) return
   if (code.length >= minLengthToRemove) removeScannedText()
   beep('error')
 }
