@@ -193,9 +193,11 @@ export const SerialField = ({
 function LookupBadges({ lookup }: { lookup: ImeiLookup }) {
   const { pick } = useUiLanguage()
   const { device } = lookup
+  // Only an IMEI has a check digit.
+  const isSerial = lookup.luhn_ok === null
   // Open the history in a new tab. In this tab, the user would lose what he has typed.
   const openHistory = () => window.open(`/stock/${device!.id}`, '_blank', 'noopener')
-  const seenText = `${pick('stock.seenBefore')} · ${fillIn(pick('stock.timesBought'), { n: lookup.times_bought })}`
+  const seenText = `${pick(isSerial ? 'stock.serialSeenBefore' : 'stock.seenBefore')} · ${fillIn(pick('stock.timesBought'), { n: lookup.times_bought })}`
   return (
     <div role="status" className="-mt-1 flex flex-wrap items-center gap-x-2 gap-y-1 *:max-w-full">
       {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
@@ -203,7 +205,9 @@ function LookupBadges({ lookup }: { lookup: ImeiLookup }) {
       {lookup.found ? (
         <Badge tone={isImeiOrSerialTaken(lookup) ? 'bad' : 'gold'} text={{ en: seenText }} />
       ) : (
-        isNewImeiOrSerial(lookup) && <Badge tone="ok" text="stock.notSeen" />
+        isNewImeiOrSerial(lookup) && (
+          <Badge tone="ok" text={isSerial ? 'stock.serialNotSeen' : 'stock.notSeen'} />
+        )
       )}
       {device && isImeiOrSerialTaken(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
       {device && <InlineButton text="devx.openHistory" onClick={openHistory} />}
