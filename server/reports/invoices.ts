@@ -1,5 +1,6 @@
 import type { InvoiceRow } from '../../contract/reports/invoices.ts'
 import { foldDigits } from '../../contract/search.ts'
+import { normalizeSerial } from '../../contract/stock/values.ts'
 import { emptySql, joinSql, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { matchesDocumentNumberSql } from '../core/document-numbers.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
@@ -117,6 +118,7 @@ function shownGoodsSql(shop: string) {
 function matchesFilterSql(table: Table, { q, ...period }: Filter): Sql {
   const bill = rawSql(table)
   if (!q) return dayInPeriodSql(period, `${table}.day`)
+  const documentNumber = foldDigits(q).replace(/\s/g, '').toUpperCase()
   const number = normalizeNumber(q)
   const containsUnitSql = {
     sale: sql`sale.id in (select bill_id from sold)`,
@@ -124,21 +126,22 @@ function matchesFilterSql(table: Table, { q, ...period }: Filter): Sql {
     bill_return: sql`id in (
       select return_id from bill_return_line line
       where line.shop_id = bill_return.shop_id and coalesce(sale_line_id, purchase_line_id) in (select id from sold union all select id from bought))`,
-    repair_job: sql`strpos(lower(imei), ${number}) > 0`,
+    repair_job: containsNumberSql(sql`imei`, number),
   }
-  return sql`(strpos(no, ${number.toUpperCase()}) > 0 or ${matchesDocumentNumberSql(sql`no`, q)} or ${bill}.party_id in (select id from people)
+  return sql`(strpos(no, ${documentNumber}) > 0 or ${matchesDocumentNumberSql(sql`no`, q)} or ${bill}.party_id in (select id from people)
     ${number.length >= 4 ? sql`or ${containsUnitSql[table]}` : emptySql})`
 }
 
-/** Prepares a search text for finding numbers: removes spaces, and hyphens between digits, as in "35-209900-176148-1". */
-const normalizeNumber = (q: string) =>
-  foldDigits(q)
-    .replace(/(\d)-(?=\d)|\s/g, '$1')
-    .toLowerCase()
+/** Normalizes a search text for finding IMEIs and serial numbers. */
+const normalizeNumber = (q: string) => normalizeSerial(foldDigits(q)).toLowerCase()
+
+/** SQL for whether a text contains a number that `normalizeNumber` has returned. */
+const containsNumberSql = (textSql: Sql, number: string) =>
+  sql`strpos(replace(lower(${textSql}), '-', ''), ${number}) > 0`
 
 /**
  * The part of the `with` clause for a search: it finds the parties that match the search text, and the bill lines with a matching
- * IMEI.
+ * IMEI or serial number.
  */
 function searchMatchesCteSql(shop: string, q: string): Sql {
   const number = normalizeNumber(q)
@@ -148,8 +151,9 @@ function searchMatchesCteSql(shop: string, q: string): Sql {
   return sql`
     , people as materialized (select id from party where shop_id = ${shop} and ${partyMatchesSql(q)}),
     unit as materialized (
-      select id from device where shop_id = ${shop} and strpos(search, ${number}) > 0
-        and strpos(lower(concat_ws(' ', imei1, imei2, serial)), ${number}) > 0
+      -- The first condition is fast, but also finds barcodes and locations.
+      select id from device where shop_id = ${shop} and strpos(replace(search, '-', ''), ${number}) > 0
+        and ${containsNumberSql(sql`concat_ws(' ', imei1, imei2, serial)`, number)}
     ),
     sold as materialized ${linesWithUnitSql('sale')}, bought as materialized ${linesWithUnitSql('purchase')}`
 }

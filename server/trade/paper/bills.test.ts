@@ -389,7 +389,7 @@ test('all bills: kinds, states and searches, sums beyond the limit, and no purch
   const shop = await startShop()
   const { owner } = shop
   const ali = await addParty(owner, 'Ali', { phone: '03001234567' })
-  const [line] = (await buy(owner, { devices: [await phoneLine()] })).lines
+  const [line] = (await buy(owner, { devices: [await phoneLine(40_000, { serial: '5CG8340XYZ' })] })).lines
   const sale = await sell(owner, {
     party_id: ali.id,
     devices: [unitLine({ id: line!.device_id! }, 45_000)],
@@ -426,6 +426,7 @@ test('all bills: kinds, states and searches, sums beyond the limit, and no purch
     [`q=${line!.imei1}&date_to=2020-01-01`, ['purchase', 'sale']],
     ['q=0300-1234567', ['repair', 'sale']],
     [`q=${line!.imei1!.replace(/(.{6})/, '$1-')}&kind=sale`, ['sale']],
+    ['q=5cg-8340-XYZ&kind=sale', ['sale']],
     ['q=%25', []],
   ]
   for (const [query, kinds, user = owner] of cases) {
