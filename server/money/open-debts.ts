@@ -16,6 +16,8 @@ export interface OpenDebt {
   paisa: Paisa
   /** Too much was paid on a document, for example because its goods were returned. */
   is_credit: boolean
+  /** The shop has paid in advance for goods or work: the party doesn't owe money. */
+  is_advance: boolean
   /** From this day, the money is asked for. `null`: immediately. */
   asked_from: Day | null
 }
@@ -27,6 +29,13 @@ interface OpenDebtRow extends Omit<OpenDebt, 'asked_from'> {
 }
 
 /**
+ * SQL for whether a row of `debt` is money that the shop has paid in advance. Only somebody who sells to the shop can have got an
+ * advance: a customer owes what he was given.
+ */
+export const isAdvanceSql = (shop: string) =>
+  sql`(document_type = 'payment' and direction = 'in' and party_id in (select id from party where shop_id = ${shop} and kinds <> '{customer}'))`
+
+/**
  * Lists what is open on a khata, old balances first, and then by age. Each installment of a sale is a debt of its own. A credit on
  * a document is a debt of the other side.
  */
@@ -35,7 +44,7 @@ export async function listOpenDebts(tx: Transaction, shop: string, partyId: stri
     tx,
     sql`
     select document_id as id, document_type as type, document_no as no, case when due_paisa > 0 then direction when direction = 'in' then 'out' else 'in' end as direction,
-      due_paisa + credit_paisa as paisa, credit_paisa > 0 as is_credit, case when due_paisa > 0 then due_date end as due_date, settled_paisa, case when due_paisa > 0 then (
+      due_paisa + credit_paisa as paisa, credit_paisa > 0 as is_credit, ${isAdvanceSql(shop)} as is_advance, case when due_paisa > 0 then due_date end as due_date, settled_paisa, case when due_paisa > 0 then (
         select json_build_object('financed_paisa', financed_paisa, 'months', months, 'monthly_paisa', monthly_paisa, 'due_day', due_day, 'first_due', first_due)
         from installment_plan plan where plan.shop_id = debt.shop_id and sale_id = document_id and cancelled_at is null
       ) end as plan
@@ -70,24 +79,24 @@ export const isAskedForOn =
 
 /**
  * Sorts debts in the order in which payments pay them: first what is asked for today, then what is promised for later, and then
- * money that was paid in advance, because nobody is asked for that.
+ * what the shop has paid in advance, because nobody is asked for that.
  */
 export const sortForPayment = (debts: OpenDebt[], day: Day): OpenDebt[] => [
-  ...debts.filter((debt) => debt.type !== 'payment' && isAskedForOn(day)(debt)),
+  ...debts.filter((debt) => !debt.is_advance && isAskedForOn(day)(debt)),
   ...debts
     .filter((debt) => !isAskedForOn(day)(debt))
     .sort((a, b) => (a.asked_from! < b.asked_from! ? -1 : 1)),
-  ...debts.filter((debt) => debt.type === 'payment'),
+  ...debts.filter(({ is_advance }) => is_advance),
 ]
 
 /** Whether it is a debt for goods or work, and not for money that was given. */
 export const isDocument = ({ type }: OpenDebt) => type !== 'payment' && type !== 'lending'
 
 /**
- * Sorts debts in the order in which other money on the khata covers them: first money that was paid in advance, and bills last, the
- * oldest first. `left-to-pay.ts` uses the same order.
+ * Sorts debts in the order in which other money on the khata covers them: first what the shop has paid in advance, and bills last,
+ * the oldest first. `left-to-pay.ts` uses the same order.
  */
 export const sortInCoveringOrder = (debts: OpenDebt[]): OpenDebt[] => {
-  const rank = (debt: OpenDebt) => (debt.type === 'payment' ? 0 : isDocument(debt) && !debt.is_credit ? 2 : 1)
+  const rank = (debt: OpenDebt) => (debt.is_advance ? 0 : isDocument(debt) && !debt.is_credit ? 2 : 1)
   return debts.toSorted((a, b) => rank(a) - rank(b))
 }

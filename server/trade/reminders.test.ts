@@ -183,6 +183,19 @@ test('nobody is asked for what he was paid in advance, or for less than a rupee'
   expect(await readRow()).toMatchObject({ due: 0, due_on: '2031-05-10' })
 })
 
+test('a customer is asked for what he was given, since he has no goods to give for it', async () => {
+  const owner = await openOn('2031-01-10')
+  const { id: party_id } = await addParty(owner, 'Ali', { kinds: ['customer'] })
+  const pay = (direction: string) => expectOk(owner.post('/payments', { party_id, direction, amount: 5_000 }))
+  const readDue = async () =>
+    (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))).map(({ due }) => due)
+  await pay('out')
+  expect(await readDue()).toEqual([5_000])
+  await sell(owner, { party_id, ...cover, due_date: '2031-05-10' })
+  await pay('in')
+  expect(await readDue()).toEqual([0])
+})
+
 test('whom the shop owes something, too, is asked for no more than he owes in all, and only for what is due', async () => {
   const owner = await openOn('2031-01-10')
   const installments = { months: 3, first_due: '2031-02-10' }

@@ -9,6 +9,7 @@ import { isReminderSql, type NewMessage, queueMessage, queueMessages } from '../
 import { type MessageLocale, readMessageLocale } from '../money/customer-messages.ts'
 import { listLeftToPay } from '../money/left-to-pay.ts'
 import { sumLending } from '../money/lending.ts'
+import { isAdvanceSql } from '../money/open-debts.ts'
 import { phoneOrCitySql } from '../parties/parties.ts'
 import { formatPlanReminder, paisaAskedByReminder } from './installments/installments.ts'
 import { isPlanRunningSql, listPlans, type PlanWithStatus } from './installments/plans.ts'
@@ -84,7 +85,7 @@ export async function listDebtors(
     -- Without what the shop has paid in advance: the party owes goods for it, not money.
     owed as (
       select party_id, sum(case direction when 'in' then due_paisa else credit_paisa end)::bigint as paisa from debt
-      where shop_id = ${shop} and document_type <> 'payment' and settled_paisa <> amount_paisa ${partyFilterSql(sql`party_id`)}
+      where shop_id = ${shop} and not ${isAdvanceSql(shop)} and settled_paisa <> amount_paisa ${partyFilterSql(sql`party_id`)}
       group by party_id
     ),
     reminded as (
