@@ -26,13 +26,16 @@ const leftToPaySql = (shop: string, filter: Sql) => sql`
       where debt.shop_id = ${shop} and due_paisa > 0 and document_type not in ('payment', 'lending') and ${filter}
     ) document`
 
-/** SQL for the `with` clause of a list that uses `leftToPayPaisaSql`: the documents that other money on their khata covers. */
+/**
+ * SQL for the `with` clause of a list that uses `leftToPayPaisaSql`: the documents that other money on their khata covers, as one
+ * JSON object, because a search in a table would read all of it for each row of the list.
+ */
 export const coveredTableSql = (shop: string) => sql`covered as materialized (
-  select id, paisa from (${leftToPaySql(shop, sql`true`)}) document where paisa < due_paisa
+  select jsonb_object_agg(id, paisa) as paisa_by_id from (${leftToPaySql(shop, sql`true`)}) document where paisa < due_paisa
 )`
 
 /** SQL for what is left to pay on the document of a row `debt`. */
-export const leftToPayPaisaSql = sql`coalesce((select paisa from covered where covered.id = debt.document_id), debt.due_paisa, 0)`
+export const leftToPayPaisaSql = sql`coalesce(((select paisa_by_id from covered) ->> debt.document_id::text)::bigint, debt.due_paisa, 0)`
 
 /** What is left to pay on one document. */
 export async function readLeftToPay(tx: Transaction, shop: string, documentId: string): Promise<Paisa> {
