@@ -8,7 +8,7 @@ import { dayInPeriodSql } from '../core/periods.ts'
 import { coveredTableSql, leftToPayPaisaSql } from '../money/left-to-pay.ts'
 import { partyMatchesSql } from '../parties/parties.ts'
 import type { BillKind } from '../trade/bill-kinds.ts'
-import { goodsTextSql, isPurchaseReturnedSql, lineTextSql, withDebt } from '../trade/bill-sql.ts'
+import { duePaisaSql, goodsTextSql, isPurchaseReturnedSql, lineTextSql, withDebt } from '../trade/bill-sql.ts'
 import { documentNumberFromCode } from '../trade/paper/codes.ts'
 
 /** Lists every bill of the shop: sales, purchases, returns in both directions, and customers' repairs. */
@@ -63,16 +63,16 @@ function billQueries(
   const { shop } = asker
   const whereSql = (table: Table) =>
     sql`where ${rawSql(table)}.shop_id = ${shop} and ${toConditionSql(table)}`
-  const dueOrPaidSql = sql`when ${leftToPayPaisaSql} > 0 then 'due' else 'paid' end`
+  const dueOrPaidSql = sql`when ${duePaisaSql} > 0 then 'due' else 'paid' end`
   const queryByKind = {
     sale: sql`
       select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${leftToPayPaisaSql},
-        case when voided_at is not null then 'void' when is_fully_returned and ${leftToPayPaisaSql} = 0 then 'returned' ${dueOrPaidSql}
+        case when voided_at is not null then 'void' when is_fully_returned and ${duePaisaSql} = 0 then 'returned' ${dueOrPaidSql}
       from sale ${withDebt('sale')} ${whereSql('sale')} ${onlyOwedSql}`,
     purchase: sql`
       select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${leftToPayPaisaSql},
         case when voided_at is not null then 'void'
-          when ${leftToPayPaisaSql} = 0 and returned_paisa > 0 and ${isPurchaseReturnedSql} then 'returned' ${dueOrPaidSql}
+          when ${duePaisaSql} = 0 and returned_paisa > 0 and ${isPurchaseReturnedSql} then 'returned' ${dueOrPaidSql}
       from purchase ${withDebt('purchase')} ${whereSql('purchase')} ${onlyOwedSql}`,
     return: sql`
       select id, kind || '_return', no, day, created_at, party_id, coalesce(sale_id, purchase_id), amount_paisa, 0,
@@ -83,7 +83,7 @@ function billQueries(
       select id, 'repair', no, repair_job.day, repair_job.created_at, repair_job.party_id, null::uuid,
         case when total_paisa = 0 and closed_on is null then estimate_paisa else total_paisa end, ${leftToPayPaisaSql},
         case when voided_at is not null then 'void' when closed_on is null then 'open'
-          when status = 'returned_unrepaired' and ${leftToPayPaisaSql} = 0 then 'returned' ${dueOrPaidSql}
+          when status = 'returned_unrepaired' and ${duePaisaSql} = 0 then 'returned' ${dueOrPaidSql}
       from repair_job left join debt on debt.shop_id = repair_job.shop_id and document_id = id
       ${whereSql('repair_job')} and device_id is null ${onlyOwedSql}`,
   }

@@ -376,7 +376,7 @@ test('of his money that the shop holds each phone, and the list of invoices, say
     [50_000, 50_000, 75_000],
     [50_000, 50_000, 25_000, 25_000],
   ])
-  expect((await owner.get('/invoices?kind=sale&state=paid')).body.rows).toHaveLength(2)
+  expect((await owner.get('/invoices?kind=sale&state=paid')).body.rows).toEqual([])
 })
 
 test('the journey tells how things stood on a day: a later return has not happened yet', async () => {
