@@ -846,7 +846,7 @@ test.each([
 test('the main button leads to a monthly amount that leaves nothing for the last month, and to its reason', async () => {
   mockServer()
   const inst = { ...newSaleDraft().inst, on: true, monthly: '9000' }
-  await openWith({ lines: [saleLineOf(aUnit())], party: aParty(), inst })
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty(), paidNow: '0', inst })
   await tap(button('Complete sale'))
   expect(document.activeElement).toBe(screen.getByRole('textbox', { description: /^Check the advance/ }))
 })
