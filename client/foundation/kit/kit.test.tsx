@@ -371,6 +371,17 @@ describe('an amount', () => {
     act(() => field().focus())
     expect(field().value).toBe('45000')
   })
+
+  test('that something else changes while its field has the focus is selected again, so that typing replaces it', () => {
+    const renderCount = (value: string) => (
+      <NumberField label="common.amount" value={value} onChange={() => {}} />
+    )
+    const { rerender } = render(renderCount('12'))
+    const field = screen.getByRole<HTMLInputElement>('textbox')
+    act(() => field.focus())
+    rerender(renderCount('13'))
+    expect([field.value, field.selectionStart, field.selectionEnd]).toEqual(['13', 0, 2])
+  })
 })
 
 test.each(countSpellings)('a count of %s is %s', (text, count) => {

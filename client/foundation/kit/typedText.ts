@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 
 /**
  * Shows the text of a field as the user types it, and formats it only after he has left the field. Changing it earlier confuses
@@ -8,6 +8,11 @@ export function useTypedText(value: string) {
   const [typingState, setTypingState] = useState<{ text: string; value: string; isTyping: boolean }>()
   // A new value from elsewhere, for example from a scan, replaces the typed text.
   const currentTyping = typingState?.value === value ? typingState : undefined
+  const editedField = useRef<HTMLInputElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only if the value has changed, and not while the user is typing
+  useLayoutEffect(() => {
+    if (typingState && !currentTyping) editedField.current?.select()
+  }, [value])
   return {
     text: currentTyping?.text,
     /** True while the user is typing. It is then too early to report errors. */
@@ -16,6 +21,7 @@ export function useTypedText(value: string) {
     startEditing(field: HTMLInputElement, text: string) {
       if (field.value !== text) field.value = text
       field.select()
+      editedField.current = field
       setTypingState({ text, value, isTyping: false })
     },
     storeText: (field: HTMLInputElement, parsedValue: string) =>
