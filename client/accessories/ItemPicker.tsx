@@ -37,7 +37,8 @@ interface Props {
   allowOutOfStock?: boolean
   /** A scanned code that no item has yet. The picker then opens with the form for a new item. */
   scannedCode?: string | undefined
-  initialSearch?: string | undefined
+  /** A scanned code that several items have. The picker lists them, and further scans go to the page. */
+  sharedCode?: string | undefined
   /**
    * Called once for each chosen or created item. `typedQtyAndCost`: the quantity and cost that the user typed while creating the
    * item. `scannedCode`: the code that was scanned before the user chose an existing item.
@@ -56,11 +57,11 @@ export function ItemPicker({
   mode,
   allowOutOfStock = false,
   scannedCode: initialCode,
-  initialSearch = '',
+  sharedCode,
   onPick,
 }: Props) {
   const isBuying = mode === 'buy'
-  const [search, setSearch] = useState(initialSearch)
+  const [search, setSearch] = useState(sharedCode ?? '')
   const [scannedCode, setScannedCode] = useState(initialCode)
   const [kind, setKind] = useState('')
   const [newItemForm, setNewItemForm] = useState<{ libraryItem?: LibraryItem } | undefined>(
@@ -72,7 +73,7 @@ export function ItemPicker({
   const librarySuggestions = useLibrarySuggestions(isBuying ? search : '')
   // While the form for a new item is open, the form receives the scans.
   useBarcodeScan(
-    newItemForm
+    newItemForm || sharedCode
       ? undefined
       : (code) => {
           setScannedCode(code)

@@ -63,7 +63,8 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
   }
 
   useScannedGoods({ draft, changeDraft }, setItemPicker, {
-    isReviewing,
+    // While the user picks the item of a shared code, further scans wait for their turn.
+    underSheet: isReviewing || itemPicker?.sharedCode !== undefined,
     isLocked,
     isPickerOpen: itemPicker !== undefined,
   })
@@ -112,7 +113,7 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
         <ItemPicker
           mode="buy"
           scannedCode={itemPicker?.code}
-          initialSearch={itemPicker?.sharedCode}
+          sharedCode={itemPicker?.sharedCode}
           onPick={addItem}
         />
       </BottomSheet>
@@ -134,15 +135,15 @@ function useScannedGoods(
   { draft, changeDraft }: DraftProps,
   openItemPicker: (start: ItemPickerStart) => void,
   {
-    isReviewing,
+    underSheet,
     isLocked,
     isPickerOpen,
-  }: Pick<Props, 'isReviewing' | 'isLocked'> & { isPickerOpen: boolean },
+  }: Pick<Props, 'isLocked'> & { underSheet: boolean; isPickerOpen: boolean },
 ) {
   const tradeLines = useTradeLines()
   useBarcodeScan(
     (code) => (isLocked() ? beep('error') : changeDraft(({ scanned }) => ({ scanned: [...scanned, code] }))),
-    { restoresField: true, underSheet: isReviewing },
+    { restoresField: true, underSheet },
   )
   const [isLookingUp, setLookingUp] = useState(false)
   const canAddNextScan = !isLookingUp && !draft.editing && !isPickerOpen

@@ -471,10 +471,9 @@ describe('the wizard', () => {
     })
     presetDrafts('purchase.', aDraft({ step: 1, devices: [] }))
     await open('/purchase/new?step=2')
-    for (let times = 2; times--; ) {
-      await scan('6953156306300')
-      await tap(await screen.findByRole('button', { name: /White/ }))
-    }
+    // The second piece is scanned while the user is still asked about the first one.
+    for (let times = 2; times--; ) await scan('6953156306300')
+    for (let times = 2; times--; ) await tap(await screen.findByRole('button', { name: /White/ }))
     expect(await within(await screen.findByTestId('misc-line')).findByDisplayValue('2')).toBeTruthy()
   })
 

@@ -207,7 +207,7 @@ test('without internet an item is found by the code of the dealer or branch that
 })
 
 test.each([true, false])(
-  'of two colours with the scanned code, the user picks one (online: %s)',
+  'of two colours with the scanned code, the user picks one for each scan (online: %s)',
   async (isOnline) => {
     const [black, white] = [cable, { ...cable, id: 'white', variant: 'White' }]
     mockServer({
@@ -215,16 +215,19 @@ test.each([true, false])(
         aRecord(ItemRow, { ...item, codes: ['6953156306300'] }),
       ),
       'GET /barcodes/lookup': found({ kind: 'items' }),
+      'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, qty: 2 }),
     })
     await open()
     onTestFinished(() => setOnline(true))
     setOnline(isOnline)
     await scan('6953156306300')
-    const picker = within(await screen.findByRole('dialog'))
-    expect(picker.getByDisplayValue('6953156306300')).toBeTruthy()
-    expect(screen.queryByTestId('misc-line')).toBeNull()
-    await tap(await picker.findByRole('button', { name: /White/ }))
+    await scan('6953156306300')
+    for (let asked = 2; asked; asked--) {
+      await waitFor(() => expect(screen.getAllByTestId('own-items')).toHaveLength(asked))
+      await tap(screen.getAllByRole('button', { name: /White/ })[0]!)
+    }
     screen.getByText('Cable · White')
+    expect(values('Qty')).toEqual(['2'])
   },
 )
 

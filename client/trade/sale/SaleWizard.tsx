@@ -52,11 +52,7 @@ function SaleForm() {
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'heldSales' | 'confirm'>()
   const [noticeState, setNoticeState] = useState<SaleNoticeState>({})
   const [receipt, setReceipt] = useState<{ sale: SavedSale; changeToGive: number }>()
-  const [sharedCode, setSharedCode] = useState<string>()
-  const closeSheet = () => {
-    setSheet(undefined)
-    setSharedCode(undefined)
-  }
+  const closeSheet = () => setSheet(undefined)
 
   const editedSale = draft.replaces
   // The sale on the screen, if it is also in the outbox. Such a sale can't be held, because it could then be booked twice. An edit
@@ -83,10 +79,6 @@ function SaleForm() {
     underSheet: sheet === 'unit' || sheet === 'confirm',
     isLocked: () => isBeingSent(entry) || submission.isPending || loadState !== undefined,
     allowsNegativeStock,
-    onSharedCode(code) {
-      setSharedCode(code)
-      setSheet('item')
-    },
   })
 
   const isBusy = submission.isPending || cart.isLookingUpGoods
@@ -248,7 +240,6 @@ function SaleForm() {
 
       <PickSheets
         kind={sheet === 'unit' || sheet === 'item' ? sheet : undefined}
-        sharedCode={sharedCode}
         draft={draft}
         search={search}
         cart={cart}

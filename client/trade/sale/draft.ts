@@ -221,9 +221,9 @@ export function updateLineUnit(line: CartLine, device: Device): CartLine {
   }
 }
 
-export const newTypedLine = (): CartItemLine => ({
+export const newTypedLine = (description: string): CartItemLine => ({
   key: newUuid(),
-  description: '',
+  description,
   qty: '1',
   unit_price: '',
 })

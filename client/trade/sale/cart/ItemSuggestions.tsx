@@ -1,10 +1,12 @@
 import { Package } from 'lucide-react'
-import { availableQty, itemTitle } from '../../../accessories/record.ts'
+import { availableQty, findItemsByCode, itemTitle, searchItems } from '../../../accessories/record.ts'
+import { isOnline } from '../../../foundation/connection/online.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { useDebouncedText } from '../../../foundation/debouncedText.ts'
 import { ChipButton } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { listCachedItems } from './cachedStock.ts'
 import type { PickedItem } from './useCart.ts'
 
 interface Props {
@@ -22,11 +24,14 @@ export function ItemSuggestions({ typedName, allowsNegativeStock, onPick }: Prop
   const query = queryString({ q, sale_only: true })
   const { data = [] } = useShopQuery(q ? `/api/v1/accessories${query}` : null, {
     search: true,
+    readPlaceholder: () => (isOnline() ? undefined : searchItems(listCachedItems(), q)),
   })
-  const suggestedItems = q
-    ? data.filter((item) => availableQty(item) > 0 || allowsNegativeStock).slice(0, 3)
-    : []
-  if (!suggestedItems.length) return null
+  // If the text is a scanned code, offer all items that have it.
+  const itemsWithCode = findItemsByCode(data, q)
+  const suggestedItems = itemsWithCode.length
+    ? itemsWithCode
+    : data.filter((item) => availableQty(item) > 0 || allowsNegativeStock).slice(0, 3)
+  if (!q || !suggestedItems.length) return null
   return (
     <div data-testid="own-items" className="flex flex-wrap gap-2">
       {suggestedItems.map((item) => (

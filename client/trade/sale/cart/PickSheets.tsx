@@ -7,8 +7,6 @@ import type { Cart } from './useCart.ts'
 interface Props {
   /** The kind of goods whose sheet is open. */
   kind: 'unit' | 'item' | undefined
-  /** A scanned code that several items have. The sheet for items lists them. */
-  sharedCode: string | undefined
   draft: SaleDraft
   search: StockSearch
   cart: Cart
@@ -17,15 +15,7 @@ interface Props {
 }
 
 /** The sheets that add another unit or item to the bill. */
-export const PickSheets = ({
-  kind,
-  sharedCode,
-  draft,
-  search,
-  cart,
-  allowsNegativeStock,
-  onClose,
-}: Props) => (
+export const PickSheets = ({ kind, draft, search, cart, allowsNegativeStock, onClose }: Props) => (
   <>
     <BottomSheet open={kind === 'unit'} onClose={onClose} title="counter.whichPhone">
       <div className="min-h-[70dvh] space-y-3">
@@ -40,7 +30,6 @@ export const PickSheets = ({
     <BottomSheet open={kind === 'item'} onClose={onClose} title="items.sellTitle">
       <ItemPicker
         mode="sell"
-        initialSearch={sharedCode}
         allowOutOfStock={allowsNegativeStock}
         onPick={(item) => {
           // Close the sheet before adding: on a slow connection, a second tap would add a second piece.

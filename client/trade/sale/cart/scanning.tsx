@@ -43,15 +43,10 @@ interface Options {
   /** True while the bill is being saved. Scans are then refused, because the goods would be missing on the saved bill. */
   isLocked: () => boolean
   allowsNegativeStock: boolean
-  /** Called if several items have the code, so that the user picks one. */
-  onSharedCode: (code: string) => void
 }
 
 /** Adds scanned goods to the bill. Returns the last code that couldn't be added, and the codes that are still being looked up. */
-export function useCartScans(
-  cart: Cart,
-  { isEnabled, underSheet, isLocked, allowsNegativeStock, onSharedCode }: Options,
-) {
+export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allowsNegativeStock }: Options) {
   const [missedScan, setMissedScan] = useState<MissedScan>()
   const [pendingCodes, setPendingCodes] = useState<string[]>([])
 
@@ -73,7 +68,8 @@ export function useCartScans(
     )
     if ('unit' in result) cart.addUnits([result.unit], true)
     if ('item' in result) cart.addItemLine(result.item)
-    if ('isShared' in result) onSharedCode(code)
+    // A line with the code offers its items. The sale can't be completed until the user has picked one, so no piece is forgotten.
+    if ('isShared' in result) cart.addTypedLine(code)
   }
 
   // `restoresField` removes the scanned code from the focused field, which is usually a price. With `underSheet`, scans also add

@@ -26,7 +26,7 @@ export interface Cart {
   /** `areUnitsFresh`: the records were just loaded from the server, and don't come from the cache. */
   addUnits: (units: Device[], areUnitsFresh?: boolean) => void
   addItemLine: (item: PickedItem) => void
-  addTypedLine: () => void
+  addTypedLine: (description: string) => void
   /** True while goods are being looked up. The sale can't be completed until they are on the bill. */
   isLookingUpGoods: boolean
   /** Waits for a lookup. The sale can't be completed until its answer has arrived. */
@@ -111,8 +111,8 @@ export function useCart(
       onAdded()
     },
 
-    addTypedLine() {
-      const line = newTypedLine()
+    addTypedLine(description) {
+      const line = newTypedLine(description)
       changeDraft(({ misc }) => ({ misc: [...misc, line] }))
       onAdded()
     },
