@@ -1,3 +1,4 @@
+import { sumOf } from '../../../contract/money.ts'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { type DeviceStatus, isOnShelf, normalizeSerial } from '../../../contract/stock/values.ts'
 import { isItemListedSql, itemLabelSql, piecesInRepairsSql } from '../../accessories/item-sql.ts'
@@ -44,19 +45,26 @@ async function compareWithShelf(
   const unitsByBarcode = indexBy(units, (unit) => [unit.barcode])
   const shelfUnitsByBoxCode = indexBy(shelfUnits, (unit) => [unit.manufacturer_code])
   const itemsByCode = indexBy(await listScannedItems(tx, shop, upperCaseCodes), ({ code }) => [code])
+  // The row that counts an item. Items with the same dealer's code, such as the colours of a cover, have one row together: the code
+  // doesn't say which of them was scanned.
+  const rowsByItem = new Map<string, Item>()
+  for (const [firstMatch, ...otherMatches] of itemsByCode.values()) {
+    const { id, sku, rank } = firstMatch!
+    const items = [firstMatch!, ...otherMatches.filter((item) => item.rank === rank)]
+    const row = {
+      ...{ id, sku, scanned: 0, name: items.map(({ name }) => name).join(' + ') },
+      ...{ qty: sumOf(items, ({ qty }) => qty), fitted: sumOf(items, ({ fitted }) => fitted) },
+    }
+    for (const item of items) if (items.length > 1 || !rowsByItem.has(item.id)) rowsByItem.set(item.id, row)
+  }
 
   const foundUnits = new Set<Unit>()
   const unexpectedScans = new Map<string, StockCountResult['unexpected'][number]>()
-  const foundItems = new Map<string, Item>()
+  const foundItems = new Set<Item>()
   for (const code of codes) {
     const [unitWithNumber] =
       unitsByNumber.get(normalizeSerial(code)) ?? unitsByBarcode.get(code.toUpperCase()) ?? []
-    const items = itemsByCode.get(code.toUpperCase()) ?? []
-    // Several items can have a dealer's code. Count the piece for the first one that still lacks pieces.
-    const item =
-      items.find(
-        ({ id, rank, qty }) => rank === items[0]!.rank && (foundItems.get(id)?.scanned ?? 0) < qty,
-      ) ?? items[0]
+    const item = rowsByItem.get(itemsByCode.get(code.toUpperCase())?.[0]?.id ?? '')
     // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
     // it.
     const unitsWithBoxCode = shelfUnitsByBoxCode.get(code) ?? []
@@ -66,8 +74,8 @@ async function compareWithShelf(
       unexpectedScans.set(unit.id, { code, reason: unit.status, imei1: unit.imei1, device_id: unit.id })
     else if (!item) unexpectedScans.set(code, { code, reason: 'not_found', imei1: null, device_id: null })
     else {
-      const { code: _code, rank: _rank, ...row } = item
-      foundItems.set(item.id, { ...row, scanned: (foundItems.get(item.id)?.scanned ?? 0) + 1 })
+      item.scanned++
+      foundItems.add(item)
     }
   }
   const toUnitSummary = ({ id, label, imei1, barcode }: Unit) => ({ id, label, imei1, barcode })
@@ -75,7 +83,7 @@ async function compareWithShelf(
     found_devices: [...foundUnits].map(toUnitSummary),
     missing: shelfUnits.filter((unit) => !foundUnits.has(unit)).map(toUnitSummary),
     unexpected: [...unexpectedScans.values()],
-    found_items: [...foundItems.values()],
+    found_items: [...foundItems],
     in_stock: shelfUnits.length,
   }
 }

@@ -172,17 +172,14 @@ test('a count finds a unit once by any of its codes, and an item at every scan',
     ],
     found_items: [{ id: item.id, scanned: 2, qty: 10 }],
   })
-  // Their dealer's code doesn't say which of two colours was scanned.
+  // Two colours with one dealer's code are counted together, also the piece that was scanned by its own code.
   const [white, black] = [
     await enterItem(owner, { opening_qty: 2, supplier_skus: [{ sku: 'HX-9' }] }),
     await enterItem(owner, { opening_qty: 1, supplier_skus: [{ sku: 'HX-9' }] }),
   ]
   expect(
-    (await owner.post('/barcodes/count', { codes: Array(4).fill('HX-9') })).body.found_items,
-  ).toMatchObject([
-    { id: white.id, scanned: 3 },
-    { id: black.id, scanned: 1 },
-  ])
+    (await owner.post('/barcodes/count', { codes: [black.sku, 'HX-9', 'HX-9'] })).body.found_items,
+  ).toMatchObject([{ id: white.id, scanned: 3, qty: 3 }])
   const unscanned = (await owner.post('/barcodes/count', { codes: [] })).body
   expect([unscanned.missing.length, unscanned.found_items]).toEqual([4, []])
 })
