@@ -319,7 +319,12 @@ function PackChoice({ line, changeLine }: LineProps) {
           changeLine({
             unit,
             ...(line.filledPieceCost && {
-              unit_cost: String(toRupees(toPaisa(line.filledPieceCost) * packSize({ ...line, unit }))),
+              // The cost of a piece is rounded: a dozen for 4,000 costs 333.33 each. Packs have whole prices.
+              unit_cost: String(
+                unit === 'piece'
+                  ? line.filledPieceCost
+                  : Math.round(line.filledPieceCost * packSize({ ...line, unit })),
+              ),
             }),
           })
         }

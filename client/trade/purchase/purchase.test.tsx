@@ -492,7 +492,7 @@ describe('the wizard', () => {
       'GET /barcodes/lookup': aRecord(BarcodeLookup, { kind: 'item', item: cable }),
       'GET /accessories/:id': aRecord(AccessoryItem, {
         id: 'cable',
-        avg_cost: 500.5,
+        avg_cost: 333.33,
         units: { piece: 1, dozen: 12, box: 10, carton: 120 },
       }),
     })
@@ -500,9 +500,9 @@ describe('the wizard', () => {
     await open('/purchase/new?step=2')
     await scan(cable.sku)
     const cost = await screen.findByLabelText<HTMLInputElement>('Unit cost')
-    expect(cost.value).toBe('500.5')
-    await tap(button('Box ×10'))
-    expect(cost.value).toBe('5,005')
+    expect(cost.value).toBe('333.33')
+    await tap(button('Dozen ×12'))
+    expect(cost.value).toBe('4,000')
     typeText(cost, '4800')
     await tap(button('Piece'))
     expect(cost.value).toBe('4,800')
