@@ -230,12 +230,12 @@ type ItemPickArguments = Parameters<ComponentProps<typeof ItemPicker>['onPick']>
 const lineFromItem = (
   item: ItemPickArguments[0],
   typedQtyAndCost?: ItemPickArguments[1],
+  pieceCost = Number(typedQtyAndCost?.cost || item.avg_cost),
 ): Omit<MiscLine, 'key'> => ({
   description: [item.name, item.variant].filter(Boolean).join(' · '),
   qty: typedQtyAndCost?.qty || '1',
-  ...(typedQtyAndCost?.cost || !item.avg_cost
-    ? { unit_cost: typedQtyAndCost?.cost ?? '' }
-    : { unit_cost: String(item.avg_cost), filledPieceCost: item.avg_cost }),
+  unit_cost: pieceCost ? String(pieceCost) : '',
+  filledPieceCost: pieceCost,
   accessory_id: item.id,
   unit: 'piece',
   // The number of pieces in each kind of pack.
