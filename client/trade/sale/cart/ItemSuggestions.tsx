@@ -4,7 +4,7 @@ import { isOnline } from '../../../foundation/connection/online.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { useDebouncedText } from '../../../foundation/debouncedText.ts'
-import { ChipButton } from '../../../foundation/kit/index.ts'
+import { ChipButton, Text } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { listCachedItems } from './cachedStock.ts'
 import type { PickedItem } from './useCart.ts'
@@ -34,6 +34,7 @@ export function ItemSuggestions({ typedName, allowsNegativeStock, onPick }: Prop
   if (!q || !suggestedItems.length) return null
   return (
     <div data-testid="own-items" className="flex flex-wrap gap-2">
+      {itemsWithCode.length > 1 && <Text text="barcode.shared" bold className="w-full" />}
       {suggestedItems.map((item) => (
         <ChipButton
           key={item.id}
