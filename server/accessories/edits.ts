@@ -49,11 +49,13 @@ async function editItem(
       ('promo_price', promo_price_paisa, ${columns.promo_price_paisa}::bigint)
     ) price (field, old_price, new_price)
     where shop_id = ${shop} and id = ${id} and old_price is distinct from new_price`)
-  await tx.run(sql`update item set ${setClause(columns)} where shop_id = ${shop} and id = ${id}`)
-  // All colours and sizes of a product have its name. Clear the Urdu name, because it translated the old name.
+  // The colours and sizes of a product share its name, unless the shop has given one of them a name of its own. Clear the Urdu
+  // name, because it translated the old name.
   if (previousName !== request.name)
     await tx.run(sql`
-      update item set name = ${request.name}, name_ur = null where shop_id = ${shop} and product_id = ${product_id}`)
+      update item set name = ${request.name}, name_ur = null
+      where shop_id = ${shop} and product_id = ${product_id} and name = ${previousName}`)
+  await tx.run(sql`update item set ${setClause(columns)} where shop_id = ${shop} and id = ${id}`)
   await saveSupplierCodes(tx, shop, id, request.supplier_skus)
   await logActivity(tx, asker, {
     action: 'update',
