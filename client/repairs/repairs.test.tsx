@@ -526,9 +526,11 @@ test('parts join a repair’s bill by scan, and a code that is none of them lead
 
   // Two items have this code, so the user picks one of them.
   await scan('6953156306300')
+  expect(isDisabled(button('Save'))).toBe(true)
   expect(screen.queryByRole('button', { name: /Panel \(/ })).toBeNull()
   await tap(button(/New \(2\)/))
   expect(held('Part')).toEqual(['Cleaning', 'Panel', 'Flex · New'])
+  expect(isDisabled(button('Save'))).toBe(false)
 })
 
 test('what another has changed on the bill meanwhile is not overwritten, also by a second try', async () => {

@@ -49,7 +49,11 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
   const saveBill = useShopMutation('PATCH', () => `/api/v1/repairs/${repair.id}`)
   const isUnfinished = repairStage(seenRepair.status) !== 'ready'
   const parts = lines.map(partFromLine).filter(({ description, unit_price }) => description || unit_price)
-  const hasNamelessPart = parts.some(({ description }) => !description)
+  // A scanned code is no name: the user must still pick one of its items.
+  const hasNamelessPart = parts.some(
+    ({ description, accessory_id }) =>
+      !description || (!accessory_id && findItemsByCode(items, description).length > 0),
+  )
   const labour = typedLabour ?? suggestLabour(seenRepair, parts)
 
   const changeLine = (line: BillLine, changes: Partial<BillLine>) =>
