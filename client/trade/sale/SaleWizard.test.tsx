@@ -222,12 +222,15 @@ test.each([true, false])(
     setOnline(isOnline)
     await scan('6953156306300')
     await scan('6953156306300')
+    for (const field of screen.getAllByLabelText(/^Unit price/)) typeText(field, '300')
     for (let asked = 2; asked; asked--) {
       await waitFor(() => expect(screen.getAllByTestId('own-items')).toHaveLength(asked))
+      screen.getByText(/Goods and prices/)
       await tap(screen.getAllByRole('button', { name: /White/ })[0]!)
     }
     screen.getByText('Cable · White')
     expect(values('Qty')).toEqual(['2'])
+    expect(screen.queryByText(/Goods and prices/)).toBeNull()
   },
 )
 
