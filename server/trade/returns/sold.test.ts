@@ -101,7 +101,7 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
 })
 
 test('without a bill, the name or a code of the goods finds the latest bills with them', async () => {
-  const { owner, ali, cable } = await startStockedShop()
+  const { owner, ali, phone, cable } = await startStockedShop()
   await owner.patch(`/accessories/${cable.id}`, { supplier_skus: [{ sku: '8964000111222' }] })
   const returned = await sell(owner, { misc: [itemLine(cable, 1, 300)] })
   const ofAli = await sell(owner, { party_id: ali.id, misc: [itemLine(cable, 2, 300)] })
@@ -121,4 +121,10 @@ test('without a bill, the name or a code of the goods finds the latest bills wit
       ),
       q,
     ).toEqual([ofWalkIn.no, ofAli.no])
+
+  // Who looks for a phone doesn't get the covers for it, so that Enter opens the phone.
+  const ofPhone = await sell(owner, { devices: [unitLine(phone, 45_000)] })
+  await owner.patch(`/accessories/${cable.id}`, { name: `Cover ${phone.imei1.slice(-4)}` })
+  const found = await expectOk<SoldGoods[]>(owner.get(`/returns/sold?q=${phone.imei1.slice(-4)}`))
+  expect(found.map(({ no }) => no)).toEqual([ofPhone.no])
 })

@@ -44,12 +44,14 @@ export async function listSoldGoods(
         where line.shop_id = ${shop} and line.device_id = unit.id and ${isUnreturnedLineSql} order by day desc limit 1
       ) line
     ),
-    -- A bill can match by its number, its buyer and its items. It is listed once, at its best rank.
+    unit_or_bill as (
+      select rank, sale_id, device_id, title, imei, paisa from phone
+      ${normalizedSearch ? await matchingBillsSql(tx, shop, normalizedSearch) : emptySql}
+    ),
+    -- Items are searched last: the model or the end of the IMEI of a phone must not find the covers with the same word or digits.
     found as (
-      select min(rank) as rank, sale_id, device_id, title, imei, paisa from (
-        select rank, sale_id, device_id, title, imei, paisa from phone
-        ${normalizedSearch ? await matchingBillsSql(tx, shop, normalizedSearch) : emptySql}
-      ) goods group by 2, 3, 4, 5, 6
+      select * from unit_or_bill
+      ${normalizedSearch ? sql`union all ${selectBillsSql(shop, 2, sql`not exists (select from unit_or_bill) and id in (${latestBillsWithItemsSql(shop, normalizedSearch)})`)}` : emptySql}
     )
     select sale.id as bill_id, sale.no, sale.day as date, device_id, title, imei, rupees(paisa) as total,
       party.name as party_name, ${phoneOrCitySql} as party_phone_or_city
@@ -79,20 +81,17 @@ function matchesSoldUnitSql(shop: string, q: string): Sql {
  */
 const maxBillsRead = 10 * maxSoldResults
 
-/**
- * SQL that adds bills to the found units: first the bill with the searched number (`rank` 0), then bills of matching buyers, and
- * last the bills with matching items.
- */
+/** SQL that adds bills to the found units: first the bill with the searched number (`rank` 0), then bills of matching buyers. */
 async function matchingBillsSql(tx: Transaction, shop: string, q: string): Promise<Sql> {
   const saleByNumber = await findSaleByNumber(tx, shop, q)
-  const selectBillsSql = (rank: number, filter: Sql) => sql`
-    union all select ${rank}::int, sale.id, null, ${goodsTextSql('sale')}, null, total_paisa - returned_paisa from sale
-    where ${isReturnableBillSql(shop)} and ${filter}`
   return sql`
-    ${saleByNumber ? selectBillsSql(0, sql`id = ${saleByNumber.id}`) : emptySql}
-    ${selectBillsSql(2, sql`id in (${latestBillsOfBuyersSql(shop, q)})`)}
-    ${selectBillsSql(3, sql`id in (${latestBillsWithItemsSql(shop, q)})`)}`
+    ${saleByNumber ? sql`union all ${selectBillsSql(shop, 0, sql`id = ${saleByNumber.id}`)}` : emptySql}
+    union all ${selectBillsSql(shop, 2, sql`id is distinct from ${saleByNumber?.id ?? null}::uuid and id in (${latestBillsOfBuyersSql(shop, q)})`)}`
 }
+
+const selectBillsSql = (shop: string, rank: number, filter: Sql) => sql`
+  select ${rank}::int, sale.id, null::uuid, ${goodsTextSql('sale')}, null, total_paisa - returned_paisa from sale
+  where ${isReturnableBillSql(shop)} and ${filter}`
 
 const isReturnableBillSql = (shop: string) =>
   sql`sale.shop_id = ${shop} and ${isLiveBillSql('sale')} and not is_fully_returned`
@@ -124,7 +123,8 @@ const latestBillsWithItemsSql = (shop: string, q: string) => sql`
     order by day desc fetch first ${maxSoldResults} rows with ties
   ) line join sale on sale.shop_id = ${shop} and sale.id = sale_id
   where item.shop_id = ${shop} and (
-    ${matchesGoodsSearchSql(q, searchedItemColumns)}
+    ${matchesGoodsSearchSql(q, { words: searchedItemColumns.words })}
+    or ${q.toUpperCase()} in (item.sku, barcode)
     or item.id in (select item_id from item_supplier_code where shop_id = ${shop} and upper(sku) = ${q.toUpperCase()})
   )
   group by sale.id, sale.at order by sale.at desc limit ${maxSoldResults}`
