@@ -108,7 +108,8 @@ test('a scanned code never becomes a part of the name: it belongs to the item th
   await tap(button('Save and add'))
   expect(created.mock.calls[0]![0].body).toMatchObject({
     name: 'Handsfree',
-    supplier_skus: [{ sku: '8901234567894' }, { sku: '8964000111222' }],
+    // The second code is that of the next box.
+    supplier_skus: [{ sku: '8901234567894' }],
   })
 
   await tap(button('Back'))

@@ -18,7 +18,7 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { beep, isSurelyScanned, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { itemKindLabel } from '../record.ts'
 import { ItemKindChips } from './ItemKindChips.tsx'
@@ -53,7 +53,7 @@ export function ItemForm({
   const isBuying = isForPurchase && isNew
   const [values, setValues] = useState(() => {
     const emptyValues = itemFormValues(item, initialName)
-    const initialValues = scannedCode ? addScannedCode(emptyValues, scannedCode) : emptyValues
+    const initialValues = (scannedCode && addScannedCode(emptyValues, scannedCode)) || emptyValues
     return libraryItem ? fillFromLibrary(initialValues, libraryItem) : initialValues
   })
   const [chosenLibraryItem, setChosenLibraryItem] = useState(libraryItem)
@@ -70,8 +70,9 @@ export function ItemForm({
   // With `restoresField`, the code doesn't become a part of the name.
   useBarcodeScan(
     (code) => {
-      beep('ok')
-      setValues((previousValues) => addScannedCode(previousValues, code))
+      if (!isSurelyScanned(code)) return
+      beep(addScannedCode(values, code) ? 'ok' : 'error')
+      setValues((previousValues) => addScannedCode(previousValues, code) ?? previousValues)
     },
     { restoresField: true },
   )

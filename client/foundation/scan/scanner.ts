@@ -33,7 +33,7 @@ export function useBarcodeScan(handler?: ScanHandler, { restoresField = false, u
     if (!isEnabled) return
     const registration = {
       receive(code: string) {
-        if (restoresField && code.length >= minLengthToRemove) removeScannedText()
+        if (restoresField && isSurelyScanned(code)) removeScannedText()
         handleCode(code)
       },
       canReceive: () => canReceive(),
@@ -90,8 +90,8 @@ function isPasswordFormOpen(target: EventTarget | null) {
   )
 }
 
-/** Shorter codes aren't removed from a field. They may come from a key that was held down, such as the zeros of a price. */
-const minLengthToRemove = 8
+/** False for short codes. They may come from a key that was held down, such as the zeros of a price. */
+export const isSurelyScanned = (code: string) => code.length >= 8
 
 /** The value of each field before the scan, so that the scanned code can be removed from the field. */
 const valuesBeforeScan = new Map<HTMLInputElement | HTMLSelectElement, string>()
@@ -136,6 +136,6 @@ function rejectCode(code: string) {
   const text = field?.matches('input:not([data-figure]), textarea') ? Reflect.get(field, 'value') : ''
   // Fields for serial numbers convert the code to upper case.
   if (text.toUpperCase().includes(code.toUpperCase())) return
-  if (code.length >= minLengthToRemove) removeScannedText()
+  if (isSurelyScanned(code)) removeScannedText()
   beep('error')
 }
