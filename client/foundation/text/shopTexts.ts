@@ -3,6 +3,8 @@ import { tradeLines } from '../connection/session.ts'
 import { dictionary, shopWords, type Texts } from './dictionary.ts'
 
 type Replacements = Partial<Record<string, TextKey>>
+/** Lets the type check find a replaced text that was renamed. */
+type KnownReplacements = Partial<Record<TextKey, TextKey>>
 
 /** Texts about phones, with the text that a shop without phones shows instead. */
 const textsWithoutMobiles: Replacements = {
@@ -10,7 +12,7 @@ const textsWithoutMobiles: Replacements = {
   'counter.search': 'goods.search',
   'purchase.chooseTitle': 'goods.chooseTitle',
   'purchase.fromDealerHint': 'goods.fromDealerHint',
-}
+} satisfies KnownReplacements
 /** Texts about phones, with the text that a shop with accessories only shows instead. */
 const textsWithoutDevices: Replacements = {
   'ai.hint': 'goods.askHint',
@@ -22,7 +24,7 @@ const textsWithoutDevices: Replacements = {
   'barcode.testScanHint': 'goods.testScan',
   'bill.reasonPh': 'goods.wrongItem',
   'confirm.hint': 'goods.confirmHint',
-  'count.steps': 'goods.countSteps',
+  'count.hint': 'goods.countSteps',
   'counter.addStockHint': 'goods.addStockHint',
   'counter.netCashHint': 'goods.cashHint',
   'counter.searchSold': 'goods.searchSold',
@@ -34,7 +36,7 @@ const textsWithoutDevices: Replacements = {
   'hub.r.tally.d': 'goods.tallyReport',
   'inv.search': 'goods.billSearch',
   'old.hint': 'goods.oldHint',
-  'pret.goesBack': 'goods.goesBack',
+  'pret.hint': 'goods.goesBack',
   'purchase.fix.partyHint': 'goods.purchaseParty',
   'purchase.noDevices': 'goods.none',
   'purchase.paidFix.hint': 'goods.purchasePaid',
@@ -51,7 +53,7 @@ const textsWithoutDevices: Replacements = {
   'sedit.purchaseButton': 'goods.editPurchase',
   'tally.hint': 'goods.tallyHint',
   'tally.staffHint': 'goods.tallyStaffHint',
-}
+} satisfies KnownReplacements
 
 /** Returns the text for a key, in the shop's own words or for the goods that it sells. */
 export function findShopText(key: string): Texts | undefined {
