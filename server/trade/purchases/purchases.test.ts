@@ -160,6 +160,8 @@ test('a scanned code belongs to the item that the buyer picks for it, but never 
     await buy(owner, { misc: [{ ...itemLine(item, 1, 100), scanned_code: '8964000111222' }] })
   expect((await owner.get('/barcodes/lookup?code=8964000111222')).body.item.id).toBe(cable.id)
   expect((await owner.get(`/accessories/${cable.id}`)).body.supplier_skus).toHaveLength(1)
+  const imei = (await phoneLine()).device.imei1!
+  await buy(owner, { misc: [{ ...itemLine(charger, 1, 100), scanned_code: imei }] })
   expect((await owner.get(`/accessories/${charger.id}`)).body.supplier_skus).toEqual([])
 })
 
