@@ -151,14 +151,23 @@ function useScannedGoods(
   const addNextScan = useEffectEvent(async (code: string) => {
     setLookingUp(true)
     const scanResult = await lookUpPurchasedGoods(code)
-    const needsForm = !scanResult.item && !scanResult.isShared && !scanResult.isReceiptOrSlip
-    beep(scanResult.item || scanResult.unitNumber || isImei(code) ? 'ok' : 'error')
+    const isFound = scanResult.item || scanResult.isShared || scanResult.isReceiptOrSlip
+    // A picked item gets the code only when the bill is saved, so look for it on the bill, too.
+    const pickedLine =
+      !isFound &&
+      !scanResult.unitNumber &&
+      draft.misc.find((line) => line.scanned_code === code && line.unit === 'piece')
+    const needsForm = !isFound && !pickedLine
+    beep(scanResult.item || pickedLine || scanResult.unitNumber || isImei(code) ? 'ok' : 'error')
     // If the user leaves this step and comes back, the same code may be looked up twice. Add it only once.
     changeDraft((latestDraft) =>
       latestDraft.scanned[0] === code
         ? {
             scanned: latestDraft.scanned.slice(1),
             ...(scanResult.item && { misc: addPiece(latestDraft.misc, scanResult.item) }),
+            ...(pickedLine && {
+              misc: latestDraft.misc.map((line) => (line.key === pickedLine.key ? withOneMore(line) : line)),
+            }),
             ...(needsForm &&
               tradeLines.devices && {
                 editing: findOrCreateUnitLine(latestDraft, scanResult.unitNumber ?? code),
@@ -219,8 +228,10 @@ const withNewKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(),
 function addPiece(lines: MiscLine[], item: ItemPickArguments[0]): MiscLine[] {
   const existingLine = lines.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
   if (!existingLine) return [...lines, withNewKey(lineFromItem(item))]
-  return lines.map((line) => (line === existingLine ? { ...line, qty: String(qtyOf(line) + 1) } : line))
+  return lines.map((line) => (line === existingLine ? withOneMore(line) : line))
 }
+
+const withOneMore = (line: MiscLine): MiscLine => ({ ...line, qty: String(qtyOf(line) + 1) })
 
 const findOrCreateUnitLine = ({ devices, kind }: PurchaseDraft, number: string) =>
   devices.find(({ imei1, serial }) => [imei1, serial].includes(number)) ?? deviceLineFromCode(number, kind)
