@@ -100,7 +100,7 @@ export function ListRow({
         {right && (
           <span
             data-voided={voided ? '' : undefined}
-            className="ms-auto flex shrink-0 items-center justify-end gap-2 @2xl/list:min-w-36 @4xl/list:min-w-52"
+            className="ms-auto flex shrink-0 items-center justify-end gap-2 @2xl/list:min-w-36"
           >
             {right}
           </span>

@@ -92,7 +92,7 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
         </DotSeparated>
       }
       right={
-        <span className="flex flex-col items-end gap-0.5 @xl/list:flex-row-reverse @xl/list:items-center @xl/list:gap-2">
+        <span className="flex flex-col items-end gap-0.5 @xl/list:flex-row-reverse @xl/list:items-center @xl/list:gap-2 @4xl/list:min-w-52">
           <span className="flex flex-col items-end @xl/list:min-w-28">
             <MoneyAmount value={sale.total} tone="ink" />
             {leftToPay > 0 && <DirectedAmount value={leftToPay} caption="inv.state.due" size="sm" />}
