@@ -97,7 +97,7 @@ export function Card({
         )}
         {/* If the title has too little space next to `right`, `right` moves below it. */}
         <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-3">
-          <div className="min-w-0 flex-1 basis-36">
+          <div className="min-w-0 flex-1 basis-26">
             <div className="flex items-center gap-1">
               <h2 id={titleId} className="min-w-0">
                 <Text text={title} size="lg" bold />
