@@ -201,14 +201,14 @@ function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps
           onChange={() => setOpen(!isOpen)}
         />
         {maySeeReports && (
-          <>
+          <span className="inline-flex items-center">
             <ChipButton
               icon={<ChartColumn size={16} />}
               text="acc.reports"
               onClick={() => navigate('/accessories/reports')}
             />
             <HelpButton term="items.reportsLink" />
-          </>
+          </span>
         )}
         {brand && <FilterChip text={{ en: brand }} onRemove={() => onChange({ brand: '' })} />}
         {grade && <FilterChip text={gradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
