@@ -22,7 +22,6 @@ import { logStickers, printStickers, type StickerField } from '../core/documents
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
-import { numberLabel } from '../stock/unit-words.ts'
 import { repairSlipCode } from '../trade/paper/codes.ts'
 import { computeBill } from './public-status.ts'
 import { listRepairDetails, type RepairDetails, readRepairDetails } from './repairs.ts'
@@ -66,6 +65,8 @@ function printRepairSlip(
 ) {
   const { final: isFinalBill, bill, paid, left: unpaid } = computeBill(repair)
   const isCalledOff = repair.status === 'cancelled' || repair.status === 'returned_unrepaired'
+  // Some shops note only the last digits of an IMEI. A serial number has letters.
+  const numberLabel = /[a-z]/i.test(repair.imei ?? '') ? 'S/N' : 'IMEI'
   const figureIfPositive = (en: string, ur: string, rupees: Rupees, options = {}) =>
     rupees > 0 && figure('rupees', en, ur, rupees, options)
   const sections = [
@@ -76,7 +77,7 @@ function printRepairSlip(
     }),
     labelledValues(paper, [
       figure('text', 'Phone', 'موبائل', repair.device_desc),
-      figure('code', numberLabel(repair.imei), numberLabel(repair.imei), repair.imei),
+      figure('code', numberLabel, numberLabel, repair.imei),
       figure('day', 'Date in', 'آمد کی تاریخ', repair.day),
       figure('day', 'Ready by', 'کب تک تیار', repair.promised_at),
       figure('text', 'Problem', 'خرابی', describeProblem(repair)),

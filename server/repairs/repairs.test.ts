@@ -913,7 +913,7 @@ test('slip, sticker and reports say what the job says, and nothing typed becomes
   // By day: until 06:00 the sheet is that of the evening before.
   await travelTo(shopDay(new Date()))
   const { owner, lab, take } = await openDesk()
-  const job = await take({ fault_text: '<b>wet', received_accessories: ['sim'], advance: 500 })
+  const job = await take({ imei: '4567', fault_text: '<b>wet', received_accessories: ['sim'], advance: 500 })
   await job.visit('fixed', 600, 200)
   await job.bill(1_500, 1)
   await expectOk(job.post('deliver', { paid: 1_000, warranty_days: 30 }))
@@ -925,7 +925,7 @@ test('slip, sticker and reports say what the job says, and nothing typed becomes
   expect(body).toMatch(/^Repairs given back: 1 \(Rs.\s1,900\)$/m)
   expect(body).toMatch(/^Repairs on udhaar: Rs.\s400$/m)
   for (const [path, says] of [
-    [`${job.at}/job-sheet?`, /Screen, &(lt|#60);b.*SIM.*1,900.*1,500.*400/s],
+    [`${job.at}/job-sheet?`, /IMEI\W.*4567.*Screen, &(lt|#60);b.*SIM.*1,900.*1,500.*400/s],
     [`${job.at}/job-sheet?`, new RegExp(`Warranty until.*${formatDay(until)}`)],
     [`/labels/repairs?ids=${job.id}&size=58x40&fields=left,customer,no`, /Left: Rs.\s400.*Zain.*R-000001/s],
     ['/repairs/report?', /Jobs\D+2\D.*Customers still owing.*Parts used.*Repairs earned Rs.\s1,150/s],

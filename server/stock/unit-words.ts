@@ -1,5 +1,5 @@
 import type { Device } from '../../contract/stock/devices.ts'
-import { type BoxItemKind, isImei, isWrittenOff } from '../../contract/stock/values.ts'
+import { type BoxItemKind, isWrittenOff } from '../../contract/stock/values.ts'
 import type { BilingualText, Paper, Text } from '../core/documents/paper.ts'
 
 /* The words for a unit's details on papers. */
@@ -135,9 +135,6 @@ export const boxItemWords: Record<BoxItemKind, BilingualText> = {
   keyboard: { en: 'Keyboard cover', ur: 'کی بورڈ کور' },
   strap: { en: 'Extra strap', ur: 'اضافی پٹا' },
 }
-
-/** What papers call a unit's number. A unit without an IMEI has a serial number. */
-export const numberLabel = (number: string | null) => (isImei(number) ? 'IMEI' : 'S/N')
 
 export const modelText = (unit: Pick<Device, 'brand_name' | 'model_name'>) =>
   `${unit.brand_name} ${unit.model_name}`

@@ -1,10 +1,11 @@
 import type { Paisa } from '../../../contract/money.ts'
 import { formatAmount } from '../../../contract/money-text.ts'
+import { isImei } from '../../../contract/stock/values.ts'
 import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { formatDay } from '../../core/documents/format.ts'
 import { type Html, html, ltr } from '../../core/documents/html.ts'
 import type { BilingualText, Paper } from '../../core/documents/paper.ts'
-import { boxItemWords, numberLabel } from '../../stock/unit-words.ts'
+import { boxItemWords } from '../../stock/unit-words.ts'
 import type { IssuedBill, IssuedLine } from './bill.ts'
 
 /** Renders the goods of a bill with their warranty and box items. Identical phones share one row with a list of their numbers. */
@@ -65,7 +66,7 @@ function splitIntoRows<Item>(items: Item[]): Item[][] {
 }
 
 const formatUnitNumbers = ({ unit }: IssuedLine) => [
-  unit && ltr(`${numberLabel(unit.imei1)} ${unit.imei1}`),
+  unit && ltr(`${isImei(unit.imei1) ? 'IMEI' : 'S/N'} ${unit.imei1}`),
   unit?.imei2 && ltr(`IMEI 2 ${unit.imei2}`),
 ]
 
