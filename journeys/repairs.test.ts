@@ -52,7 +52,7 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
   await write('counter.estimateCost', '2500')
   await write('counter.advanceTaken', '500')
   await tap('counter.moreDetails')
-  await write('repair.imeiOrSerial', '356938035643809')
+  await write('repair.imei', '356938035643809')
   const slip = await print(tap('counter.saveAndPrint'))
   expect(await slip.locator('body').innerText()).toMatch(/R-000001.*Zain Abbas.*356938035643809.*2,500/s)
   await slip.close()

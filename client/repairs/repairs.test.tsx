@@ -160,7 +160,7 @@ test('a repair that could not be saved is still in its form after a sale, and ke
   typeText(screen.getByLabelText(/^Phone name/), 'Oppo A57')
   await tap(button('Screen'))
   await tap(button(/^IMEI, things left/))
-  typeText(screen.getByLabelText('IMEI or serial number'), 'CN-0j5hr7-A01')
+  typeText(screen.getByLabelText('IMEI'), 'CN-0j5hr7-A01')
   await tap(button('Charger'))
   await tap(screen.getByText("Shop's technician"))
   await tap(button(/^Save and print/))
