@@ -3,8 +3,12 @@ import { afterEach, vi } from 'vitest'
 import { slowdownFactor, testTimeouts } from '../../scripts/test-timeouts.ts'
 import { loadLanguage } from '../foundation/text/dictionary.ts'
 
-// Wait longer than the default second, because loading a file may take longer on a busy machine.
-configure({ asyncUtilTimeout: 15_000 * slowdownFactor() })
+configure({
+  // Wait longer than the default second, because loading a file may take longer on a busy machine.
+  asyncUtilTimeout: 15_000 * slowdownFactor(),
+  // Find a text only on the screen. On a busy machine, screen readers may announce the same text before the test looks for it.
+  defaultIgnore: 'script, style, body > .sr-only *',
+})
 vi.setConfig(testTimeouts(60))
 
 // Load all languages. In the browser, this happens later, while the app is idle.
