@@ -35,7 +35,6 @@ export function DayReportPage() {
   const dayFromUrl = (name: 'from' | 'to') => params.get(name) || params.get('date') || today
   const range = mayManage ? { from: dayFromUrl('from'), to: dayFromUrl('to') } : { from: today, to: today }
   const isOneDay = range.from === range.to
-  const isToday = isOneDay && range.to === today
   const { data: report, error, refetch } = useDayReportQuery(range)
   return (
     <div className="space-y-3">
@@ -51,7 +50,7 @@ export function DayReportPage() {
         <Columns>
           <Column>
             <SalesCard report={report} />
-            <CashCard report={report} isToday={isToday} />
+            <CashCard report={report} />
             <FigureTiles report={report} />
           </Column>
           <Column>
@@ -101,10 +100,10 @@ function SalesCard({ report }: { report: DayReport }) {
   )
 }
 
-const CashCard = ({ report, isToday }: { report: DayReport; isToday: boolean }) => (
+const CashCard = ({ report }: { report: DayReport }) => (
   <div data-testid="day-cash" className={`space-y-3 rounded-card p-4 ${darkCardClass}`}>
     <div>
-      <Heading text={isToday ? 'counter.netCash' : 'counter.leftInHand'} help="inHand" />
+      <Heading text="counter.netCash" help="inHand" />
       <ShrinkToFitNumber className={`text-4xl ${report.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
         {formatReportMoney(report.cash_net)}
       </ShrinkToFitNumber>

@@ -17,15 +17,15 @@ const today = localDate()
 const blank = aRecord(DayReport)
 
 test.each([
-  ['owner', '?date=2025-03-03', '2025-03-03', '2025-03-03', "Day's hisaab", 'Left in hand'],
-  ['manager', '?date=2025-03-03&to=2025-03-05', '2025-03-03', '2025-03-05', 'Hisaab', 'Left in hand'],
-  ['salesman', '?from=2025-03-03&to=2025-03-05', today, today, "Day's hisaab", 'Left in hand today'],
-] as const)('the %s who opens %s', async (role, search, from, to, title, left) => {
+  ['owner', '?date=2025-03-03', '2025-03-03', '2025-03-03', "Day's hisaab"],
+  ['manager', '?date=2025-03-03&to=2025-03-05', '2025-03-03', '2025-03-05', 'Hisaab'],
+  ['salesman', '?from=2025-03-03&to=2025-03-05', today, today, "Day's hisaab"],
+] as const)('the %s who opens %s', async (role, search, from, to, title) => {
   const requests = mockServer({ 'GET /reports/day': aRecord(DayReport) })
   await openScreen(page, role, `/hisaab${search}`)
   expect(JSON.stringify(requests)).toContain(`date_from=${from}&date_to=${to}`)
   screen.getByRole('heading', { name: title })
-  screen.getByText(left)
+  screen.getByText('Left in hand today')
   screen.getByText('Nothing sold on this day')
   expect(Boolean(screen.queryByRole('button', { name: 'Yesterday' }))).toBe(role !== 'salesman')
 })
