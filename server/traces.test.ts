@@ -302,8 +302,11 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   // Purchases
   'POST /purchases': async ({ salesman, ali }) => {
     const bill = { party_id: ali.id, kind: 'walk_in', paid: 0, devices: [await phoneLine(30_000)] }
-    const headers = await keepOffline()
-    return [() => salesman.post('/purchases', bill, headers), { ...datedBack(), amount: 30_000 }]
+    const purchased_at = `${addDays(today(), -2)}T10:00:00+05:00`
+    return [
+      () => salesman.post('/purchases', { ...bill, purchased_at }),
+      { ...datedBack(), amount: 30_000, user_name: 'salesman' },
+    ]
   },
   'POST /purchases/:id/replace': async ({ manager, bought }) => {
     const bill = await bought()

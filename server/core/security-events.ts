@@ -36,12 +36,12 @@ export async function saveSecurityEvents(
 }
 
 /**
- * Returns an entry for the security list if a new record is a late write of two or more days ago: such a record changes figures
- * that the owner has already seen. Records of yesterday are usual after an evening without internet.
+ * Returns an entry for the security list if a new record is dated two or more days back: such a record changes figures that the
+ * owner has already seen. Records of yesterday are usual after an evening without internet.
  */
-export function describeLateWrite({ madeAt, day }: Asker, link: NewSecurityEvent['link']) {
+export function describeLateWrite({ isImporting, day }: Asker, link: NewSecurityEvent['link']) {
   const today = shopDay(new Date())
-  const isOld = madeAt !== undefined && day < addDays(today, -1)
+  const isOld = !isImporting && day < addDays(today, -1)
   return isOld && ({ kind: 'dated_back', before: formatDay(today), after: formatDay(day), link } as const)
 }
 

@@ -17,6 +17,7 @@ export interface BookedBill {
   id: string
   no: string
   party_id: string | null
+  day: Day
   total_paisa: Paisa
   /** The voided bill that this one replaces. */
   replaces_id: string | null
@@ -32,7 +33,7 @@ export const runPurchaseFollowUps = (tx: Transaction, asker: Asker, purchase: Bo
 
 /** Logs a new or edited bill, and queues the messages about it. */
 async function runBillFollowUps(tx: Transaction, asker: Asker, kind: BillKind, bill: BookedBill) {
-  const { id, no, total_paisa, replaces_id } = bill
+  const { id, no, day, total_paisa, replaces_id } = bill
   await logActivity(tx, asker, {
     action: replaces_id ? 'update' : 'create',
     entity: billKinds[kind].document,
@@ -40,7 +41,7 @@ async function runBillFollowUps(tx: Transaction, asker: Asker, kind: BillKind, b
     amount_paisa: total_paisa,
     security: replaces_id
       ? await describeBillEdit(tx, asker.shop, kind, replaces_id, id)
-      : describeLateWrite(asker, { type: billKinds[kind].document, id }),
+      : describeLateWrite({ ...asker, day }, { type: billKinds[kind].document, id }),
   })
   await queueBillMessages(tx, asker, kind, id)
 }

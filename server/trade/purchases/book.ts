@@ -251,13 +251,13 @@ async function savePurchase(
     id,
     no,
     party_id: party,
+    day,
     total_paisa: totals.total,
     replaces_id: replacedPurchase?.id ?? null,
   }
   const row = {
     ...bill,
     kind: request.kind,
-    day,
     at,
     subtotal_paisa: totals.subtotal,
     discount_paisa: totals.discount,

@@ -50,12 +50,12 @@ export async function saveSale(
     id,
     no,
     party_id: party,
+    day,
     total_paisa: sale.total,
     replaces_id: replacedBill?.id ?? null,
   }
   const row = {
     ...bill,
-    day,
     at: sale.at,
     subtotal_paisa: toPaisa(totals.subtotal),
     discount_paisa: toPaisa(totals.discount),
