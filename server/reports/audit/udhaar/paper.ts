@@ -60,8 +60,8 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, ma
     ),
     figures([
       figure('rupees', 'Overdue now', 'لیٹ (اب)', udhaar.receivable_overdue),
-      figure('rupees', 'Of which len-den, to get', 'جس میں لین دین، لینے ہیں', lending.receivable),
-      figure('rupees', 'Of which len-den, to give', 'جس میں لین دین، دینے ہیں', lending.payable, {
+      figure('rupees', 'People owe us (len-den)', 'لوگوں نے دینے ہیں (لین دین)', lending.receivable),
+      figure('rupees', 'We owe people (len-den)', 'ہم نے دینے ہیں (لین دین)', lending.payable, {
         secret: true,
       }),
     ]),
