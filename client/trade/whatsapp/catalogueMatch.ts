@@ -47,44 +47,43 @@ const brandOfSeries = new Map(
 export function matchBrand(text: string, brands: NamedRow[]) {
   const words = text.toLowerCase().split(/[^a-z0-9]+/)
   const seriesBrand = words.map((word) => brandOfSeries.get(word)).find(Boolean)
-  return findLongestMatches(brands, ({ name }) =>
+  return findLongestMatch(brands, ({ name }) =>
     [normalizeName(name)].filter(
-      (normalizedName) =>
-        normalizedName.length >= 2 &&
-        (normalizeName(text).includes(normalizedName) || normalizedName === seriesBrand),
+      (brandName) =>
+        brandName.length >= 2 && (normalizeName(text).includes(brandName) || brandName === seriesBrand),
     ),
-  )[0]
+  )
+}
+
+export function matchModel(text: string, brand: NamedRow, models: NamedRow[]) {
+  const textWithoutMemorySizes = text.replace(/\d+(\s*\/\s*|\+)\d+/g, ';')
+  // OnePlus is often written as "One plus". Without this spelling, "One plus 8" would match the model "One".
+  const spacedBrand = [...normalizeName(brand.name)].join(' ')
+  return findLongestMatch(models, ({ name }) =>
+    [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${spacedBrand} ${name}`]
+      .filter(
+        (spelling) => normalizeName(spelling).length >= 3 && containsName(textWithoutMemorySizes, spelling),
+      )
+      .map(normalizeName),
+  )
 }
 
 /** Writes "+" as a word, because an S23+ is also called "S23 plus". */
 const spellPlus = (text: string) => text.toLowerCase().replaceAll('+', ' plus ')
 
-export function matchModel(text: string, brand: NamedRow, models: NamedRow[]) {
-  const textWithoutMemorySizes = spellPlus(text.replace(/\d+(\s*\/\s*|\+)\d+/g, ';'))
-  // OnePlus is often written as "One plus". Without this spelling, "One plus 8" would match the model "One".
-  const spacedBrand = [...normalizeName(brand.name)].join(' ')
-  return findLongestMatches(models, ({ name }) =>
-    [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${spacedBrand} ${name}`]
-      .filter(
-        (spelling) =>
-          normalizeName(spelling).length >= 3 && buildNamePattern(spelling).test(textWithoutMemorySizes),
-      )
-      .map(normalizeName),
-  )[0]
-}
-
 /**
- * Matches a model's name with or without spaces, but only as a whole: "A5 4/64" isn't an A54, "Camon 18 purple" isn't an 18P, and
- * an "S23+" or "13 pm" (Pro Max) isn't an S23 or a 13.
+ * Finds a model's name with or without spaces, but only as a whole: "A5 4/64" isn't an A54, and "Camon 18 purple" isn't an 18P. A
+ * word such as "pro" or "pm" (Pro Max) after the name means another model: "Note 14 Pro plus" isn't a Note 14.
  */
-function buildNamePattern(name: string) {
+function containsName(text: string, name: string) {
   const parts = spellPlus(name).match(/[a-z]+|\d+/g) ?? []
-  return new RegExp(`\\b${parts.join('[^a-z0-9]*')}(?![a-z0-9]| *(?:plus|pm)\\b)`)
+  return new RegExp(
+    `\\b${parts.join('[^a-z0-9]*')}(?![a-z0-9]| *(pro|plus|max|pm|ultra|mini|lite|fe)\\b)`,
+  ).test(spellPlus(text))
 }
 
-/** Returns the rows with the longest matching name: "iPhone 13 Pro" also contains "iPhone 13". */
-function findLongestMatches(rows: NamedRow[], findMatchingNames: (row: NamedRow) => string[]) {
+/** Returns the row with the longest matching name: "iPhone 13 Pro" also contains "iPhone 13". */
+function findLongestMatch(rows: NamedRow[], findMatchingNames: (row: NamedRow) => string[]) {
   const matches = rows.flatMap((row) => findMatchingNames(row).map(({ length }) => ({ row, length })))
-  const maxLength = Math.max(...matches.map(({ length }) => length))
-  return matches.flatMap(({ row, length }) => (length === maxLength ? [row] : []))
+  return matches.sort((a, b) => b.length - a.length)[0]?.row
 }
