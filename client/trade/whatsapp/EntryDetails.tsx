@@ -5,7 +5,7 @@ import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { calculatePaidAndUdhaar } from './formDrafts.ts'
+import { findPaidAndUdhaar } from './formDrafts.ts'
 import { personLabel } from './KindChoice.tsx'
 import { filterUnitsInStock, isInStock } from './lookups.ts'
 import { isSaleOrPurchase } from './message.ts'
@@ -27,7 +27,7 @@ export function EntryFields({ entry, units }: Props) {
     ...(isPriceForSeveral ? [`${pick('wa.f.price')}: ${formatMoney(entry.price!)}`] : []),
     ...(kind === 'purchase' ? entry.imeis.slice(1) : []),
   ]
-  const { paid, udhaar } = calculatePaidAndUdhaar(entry)
+  const { paid, udhaar } = findPaidAndUdhaar(entry)
   const formatAmountIf = (applies: boolean, amount?: number) =>
     applies && amount !== undefined && formatMoney(amount)
   const fields: [TextValue, string | false | undefined][] = [

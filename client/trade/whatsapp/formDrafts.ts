@@ -11,33 +11,20 @@ import { detectPaymentWord, mentionsDebt } from './words.ts'
 /* Turns a message into drafts for the form that opens. Nothing is saved until the user saves that form. */
 
 /**
- * Whether no other line can change what was paid. Unread lines may contain a second payment or a discount: "Online: 40,000",
- * "Discount: 500". A note may do so too, unless the message also says how much is left as udhaar. If the amounts agree, only a line
- * about a way of payment or a debt counts.
+ * Returns what was paid for the phone, and what is left as udhaar. `isCertain`: nothing else in the message can change these amounts.
+ * Unread lines and notes may contain a second payment, a discount or a promise: "Online: 40,000", "paise kal" (money tomorrow).
  */
-function isPaidAmountCertain(entry: ParsedEntry) {
-  const { kind, unknown: unreadLines, note, paid, udhaar = 0 } = entry
+export function findPaidAndUdhaar(entry: ParsedEntry) {
+  const { kind, unknown: unreadLines, note, paid, udhaar = 0, due, hasUnreadWords } = entry
+  const total = getAgreedAmount(kind, entry)
   const otherTexts = note && !udhaar ? [...unreadLines, note] : unreadLines
-  const doAmountsAgree = paid !== undefined && paid + udhaar === getAgreedAmount(kind, entry)
-  return otherTexts.every((text) => doAmountsAgree && !detectPaymentWord(text) && !mentionsDebt(text))
-}
-
-/**
- * Whether nothing in the message suggests that a part is still unpaid. A due date suggests it, for example, and so do words that
- * weren't understood.
- */
-const isFullyPaid = (entry: ParsedEntry) =>
-  isPaidAmountCertain(entry) &&
-  !entry.due &&
-  !entry.udhaar &&
-  (entry.paid !== undefined || !entry.hasUnreadWords)
-
-/** Returns what was paid for the phone, and what is left as udhaar. */
-export function calculatePaidAndUdhaar(entry: ParsedEntry) {
-  const agreedAmount = getAgreedAmount(entry.kind, entry)
+  const isCertain =
+    paid === undefined
+      ? !otherTexts.length && !udhaar && !due && !hasUnreadWords
+      : otherTexts.every((text) => paid + udhaar === total && !detectPaymentWord(text) && !mentionsDebt(text))
   // If the message says nothing about the payment, everything was paid.
-  const paid = entry.paid ?? (isFullyPaid(entry) ? agreedAmount : undefined)
-  return { paid, udhaar: isPaidAmountCertain(entry) ? calculateUnpaid(agreedAmount, paid) : entry.udhaar }
+  const paidNow = isCertain ? (paid ?? total) : paid
+  return { isCertain, paid: paidNow, udhaar: isCertain ? calculateUnpaid(total, paidNow) : entry.udhaar }
 }
 
 export type BillPayment = Pick<SaleDraft, 'payment'> &
@@ -45,10 +32,10 @@ export type BillPayment = Pick<SaleDraft, 'payment'> &
 
 /** Returns how the bill was paid. `undefined`: the message leaves it open, so the user chooses. */
 export function findPaymentMethod(entry: ParsedEntry, units: Device[]): PaymentDraft['method'] | undefined {
-  if (!isPaidAmountCertain(entry)) return
-  const { paid, udhaar } = calculatePaidAndUdhaar(entry)
+  const { isCertain, paid, udhaar } = findPaidAndUdhaar(entry)
+  if (!isCertain) return
   if (paid === 0 || udhaar) return 'udhaar'
-  return isFullyPaid(entry) && paid === getBillTotal(entry, units) ? (entry.method ?? 'cash') : undefined
+  return paid === getBillTotal(entry, units) ? (entry.method ?? 'cash') : undefined
 }
 
 /** Returns the payment fields with which the form opens. With udhaar, they contain what was already paid. */
@@ -59,17 +46,15 @@ export function toBillPayment(
 ): BillPayment {
   const payment = newPaymentDraft(method)
   if (method !== 'udhaar') return { payment }
-  const { paid } = calculatePaidAndUdhaar(entry)
+  const { paid } = findPaidAndUdhaar(entry)
   // If the user chooses udhaar although the message says that everything was paid, nothing was paid yet.
   const paidNow = paid === getBillTotal(entry, units) ? '' : String(paid ?? '')
   return { payment, paidNow, partPay: newPaymentDraft(entry.method), dueDate: entry.due ?? '' }
 }
 
-const getBillTotal = (entry: ParsedEntry, units: Device[]) =>
-  entry.kind === 'sale' ? getPriceOfUnit(entry, units) : entry.cost
-
-/** The message contains only one price, so several phones keep their asking prices. */
-const getPriceOfUnit = ({ price }: ParsedEntry, units: Device[]) => (units.length === 1 ? price : undefined)
+/** A sale message contains only one price, so several phones keep their asking prices. */
+const getBillTotal = ({ kind, price, cost }: ParsedEntry, units: Device[]) =>
+  kind === 'purchase' ? cost : units.length === 1 ? price : undefined
 
 /** Returns the values with which the sale form opens. */
 export function toSaleDrafts(
@@ -78,7 +63,7 @@ export function toSaleDrafts(
   party: Party | null,
   payment: BillPayment,
 ): Partial<SaleDraft> & { step: number } {
-  const price = getPriceOfUnit(entry, units)
+  const price = getBillTotal(entry, units)
   const lines = units.map((unit) => ({
     ...saleLineOf(unit),
     ...(price !== undefined && { price: String(price) }),

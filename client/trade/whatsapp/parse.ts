@@ -1,5 +1,4 @@
 import { foldDigits } from '../../../contract/search.ts'
-import { parseAmount } from '../../../contract/typed/amounts.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { isValidPhone } from '../../foundation/format/index.ts'
 import { findField, type MessageField } from './labels.ts'
@@ -19,8 +18,6 @@ interface Line {
   /** The field that the line's label names. `undefined`: the line has no known label. */
   field?: MessageField | undefined
   value: string
-  /** The line begins one of several messages that were copied together. */
-  startsMessage?: boolean
   /** What the line says. `undefined`: the line wasn't understood. */
   values?: ParsedValues | undefined
 }
@@ -30,39 +27,36 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   const allLines = parseLines(text)
   // People sometimes copy several messages together. Only the first entry is read.
   const [, nextEntryStart] = allLines.filter(startsEntry)
-  const firstEntryLines = nextEntryStart ? allLines.slice(0, allLines.indexOf(nextEntryStart)) : allLines
-  const kind = chosenKind ?? findKind(firstEntryLines)
-  // People fill in both amounts of a len-den: "Diye: 0" (gave), "Liye: 2,500" (took). Ignore the zero.
-  const filledLines =
-    kind === 'lending' ? firstEntryLines.filter(({ value }) => parseAmount(value) !== 0) : firstEntryLines
+  const entryLines = nextEntryStart ? allLines.slice(0, allLines.indexOf(nextEntryStart)) : allLines
+  const kind = chosenKind ?? findKind(entryLines)
   const lines = rejectContradictions(
     kind,
-    renameAmount(kind, filledLines).map((line) => ({ ...line, values: interpretLine(line) })),
+    renameAmounts(kind, entryLines).map((line) => ({ ...line, values: interpretLine(line) })),
   )
   const values = mergeValues(lines)
-  const unreadLines = [...lines, ...allLines.slice(firstEntryLines.length)].flatMap((line) =>
+  const unreadLines = [...lines, ...allLines.slice(lines.length)].flatMap((line) =>
     line.values ? [] : line.text,
   )
-  const unlabelledTexts = lines.flatMap(({ field, text }) => (field || detectEntryKind(text) ? [] : text))
-  const phone = unlabelledTexts.map(findMobileNumber).find(Boolean)
+  const phone = lines.map(({ field, value }) => !field && findMobileNumber(value)).find(Boolean)
   const agreedAmount = getAgreedAmount(kind, values)
   return {
     ...(phone && { phone }),
     ...(values.mobile && parsePhoneDetails(values.mobile)),
-    // "Udhaar: 10,000" also says how much was paid.
+    // "Udhaar: 10,000" also says how much was paid, unless another line says it, such as "Paid: 40,000 HBL".
     ...(agreedAmount !== undefined &&
-      values.udhaar !== undefined && { paid: Math.max(0, agreedAmount - values.udhaar) }),
-    ...(kind === 'lending' && values.amount && !unreadLines.length && findDirection(filledLines, values)),
+      values.udhaar !== undefined &&
+      !lines.some(({ field }) => field === 'paid') && { paid: Math.max(0, agreedAmount - values.udhaar) }),
+    ...(kind === 'lending' && values.amount && !unreadLines.length && findDirection(lines, values)),
     ...values,
     kind,
-    imeis: [...new Set(lines.flatMap((line) => findImeis(line.text)))],
+    imeis: [...new Set(lines.flatMap(({ text }) => findImeis(text)))],
     unknown: unreadLines,
   }
 }
 
 /** An entry starts with a heading, or with a message whose first line names the kind of entry: "Sold iPhone 13". */
-const startsEntry = ({ field, value, startsMessage }: Line) =>
-  !field && (isHeading(value) || (startsMessage && detectEntryKind(value)))
+const startsEntry = ({ field, text, value }: Line) =>
+  !field && (isHeading(value) || (senderPattern.test(text) && detectEntryKind(value)))
 
 /**
  * WhatsApp puts the time and the sender before each message if several are copied: "[31/12, 5:42 pm] Bilal: ". In an exported chat,
@@ -78,21 +72,18 @@ const parseLines = (text: string): Line[] =>
       match.length > 1 ? match : '',
     )
     .split('\n')
-    .map((line) => line.trim())
-    .map((line) => ({
-      ...parseLine(line.replace(senderPattern, '')),
-      startsMessage: senderPattern.test(line),
-    }))
+    .map((line) => parseLine(line.trim()))
     // "Paid: ❌" and "Paid: -" say something, but a line of emojis without a label is only decoration.
     .filter(({ field, value }) =>
       (field === 'paid' ? /./ : field ? /[\p{L}\d\p{So}]/u : /[\p{L}\d]/u).test(value),
     )
 
 function parseLine(text: string): Line {
-  const [, label = '', value = ''] = /^([^:=–-]{1,30}?)\s*[:=–-]\s*(.*)$/.exec(text) ?? []
+  const message = text.replace(senderPattern, '')
+  const [, label = '', value = ''] = /^([^:=–-]{1,30}?)\s*[:=–-]\s*(.*)$/.exec(message) ?? []
   const field = findField(label)
   // "SALE:" is a heading, although "Sale: 50,000" is a price.
-  if (!field || (!value && isSaleOrPurchase(detectEntryKind(label)))) return { text, value: text }
+  if (!field || (!value && isSaleOrPurchase(detectEntryKind(label)))) return { text, value: message }
   // "Mobile" can also be the label of a phone number.
   return { text, field: field === 'mobile' && isValidPhone(value) ? 'phone' : field, value }
 }
@@ -107,16 +98,16 @@ function findKind(lines: Line[]): EntryKind | null {
 }
 
 /** Gives an amount the name that it has in this kind of entry: the price of a purchase is its cost. */
-function renameAmount(kind: EntryKind | null, lines: Line[]): Line[] {
+function renameAmounts(kind: EntryKind | null, lines: Line[]): Line[] {
   if (!kind || kind === 'sale') return lines
-  // `diya` (given) and `liya` (taken) are the amounts of a len-den. "Total: 85,000" next to "Baqi: 65,000" (remaining) isn't the
-  // amount of a payment.
-  const amountFields: MessageField[] =
-    kind === 'purchase' ? ['cost', 'price'] : ['amount', 'diya', 'liya', 'paid', 'udhaar', 'price']
-  const usedField = amountFields.find((label) => lines.some(({ field }) => field === label))
-  const isRenamed = usedField === 'paid' || usedField === 'price'
+  const isPurchase = kind === 'purchase'
+  // "Total: 85,000" next to "Baqi: 65,000" (remaining) isn't the amount of a payment.
+  const amountFields = isPurchase ? ['cost'] : ['amount', 'diya', 'liya', 'paid', 'udhaar']
+  const isPriceAmount = !lines.some(({ field = '' }) => amountFields.includes(field))
   return lines.map((line) =>
-    isRenamed && line.field === usedField ? { ...line, field: amountFields[0] } : line,
+    (line.field === 'price' && isPriceAmount) || (line.field === 'paid' && !isPurchase)
+      ? { ...line, field: isPurchase ? 'cost' : 'amount' }
+      : line,
   )
 }
 
@@ -138,47 +129,41 @@ const mergeValues = (lines: Line[]): ParsedValues => Object.assign({}, ...lines.
  * and the user enters their values himself.
  */
 function rejectContradictions(kind: EntryKind | null, lines: Line[]): Line[] {
-  const mergedValues: ParsedValues & Record<string, unknown> = { ...mergeValues(lines) }
-  const unclearFields = lines.flatMap(({ values = {} }) =>
-    Object.entries(values).flatMap(([name, value]) => (mergedValues[name] === value ? [] : name)),
-  )
-  // Two lines with the same amount are two payments: "Advance: 25,000", "Cash: 25,000".
-  const isRepeated = (name: 'paid' | 'amount') =>
-    lines.filter(({ values }) => values?.[name] !== undefined).length > 1
-  unclearFields.push(...(['paid', 'amount'] as const).filter(isRepeated))
-  // With two names, nobody knows whose phone number it is.
-  if (unclearFields.includes('person')) unclearFields.push('phone')
-  const { paid, udhaar, amount } = mergedValues
+  const mergedValues = mergeValues(lines)
+  const { paid, udhaar } = mergedValues
   const total = getAgreedAmount(kind, mergedValues)
+  const unclearNames: string[] = []
   if (
     total !== undefined &&
     paid !== undefined &&
     (udhaar === undefined ? paid > total : paid + udhaar !== total)
   )
-    unclearFields.push('price', 'cost', 'paid', 'udhaar')
-  // Dealers write 40 for 40,000.
-  const partialAmount = paid ?? udhaar
-  if (total && partialAmount && partialAmount * 1_000 <= total) unclearFields.push('paid', 'udhaar')
+    unclearNames.push('price', 'cost', 'paid', 'udhaar')
   // "Amount: 50,000" in a sale may be its price, or what was paid.
-  if (kind === 'sale') unclearFields.push('amount', 'cost', 'asking')
-  else if (kind === 'purchase') unclearFields.push('price', 'amount')
-  else if (kind) {
-    unclearFields.push('price', 'udhaar')
-    if (paid !== undefined && paid !== amount) unclearFields.push('amount', 'paid')
-    // "20,000 cash" or "Online: 3,000" is another payment, but "Easypaisa 0300 1234567" isn't.
-    const isOtherPayment = ({ field, text }: Line) =>
-      !field && !findMobileNumber(text) && parseValue('amount', text)?.method
-    if (lines.some(isOtherPayment)) unclearFields.push('amount')
+  if (kind === 'sale') unclearNames.push('amount', 'cost', 'asking')
+  else if (kind === 'purchase') unclearNames.push('price', 'amount')
+  else if (kind) unclearNames.push('price', 'udhaar')
+  // "20,000 cash" or "Online: 3,000" is another payment, but "Easypaisa 0300 1234567" isn't.
+  const isOtherPayment = ({ field, value }: Line) =>
+    !field && !findMobileNumber(value) && parseValue('amount', value)?.method
+  if (lines.some(isOtherPayment)) unclearNames.push('amount')
+  const givenValues = lines.flatMap(({ values = {} }) => Object.entries(values))
+  const isUnclear = (name: string): boolean => {
+    const values = givenValues.flatMap(([otherName, value]) => (otherName === name ? [value] : []))
+    // Two lines with the same amount are two payments: "Advance: 25,000", "Cash: 25,000".
+    const isContradicted = name === 'paid' || name === 'amount' ? values.length > 1 : new Set(values).size > 1
+    // With two names, nobody knows whose phone number it is.
+    return isContradicted || unclearNames.includes(name) || (name === 'phone' && isUnclear('person'))
   }
   return lines.map((line) =>
-    line.values && unclearFields.some((name) => name in line.values!) ? { ...line, values: undefined } : line,
+    Object.keys(line.values ?? {}).some(isUnclear) ? { ...line, values: undefined } : line,
   )
 }
 
 /** Finds out whether the shop has lent or borrowed, if no label says it. */
-function findDirection(lines: Line[], { note, hasUnreadWords }: ParsedValues): Pick<ParsedValues, 'lendDir'> {
-  if (lines.some(({ text }) => /\b(liya|took|taken)\b|لیا/i.test(text))) return { lendDir: 'in' }
-  // A note, "From: Ali", "Ali ne" (by Ali) or "Jama: 5,000" (paid in) may mean that the other person gave the money.
-  const isUnclear = lines.some(({ field, text }) => field === 'paid' || /^from\b|\bne\b/i.test(text))
-  return isUnclear || hasUnreadWords || note !== undefined ? {} : { lendDir: 'out' }
+function findDirection(lines: Line[], { note }: ParsedValues): Pick<ParsedValues, 'lendDir'> {
+  const text = lines.map((line) => line.text).join('\n')
+  if (/\b(liya|took|taken)\b|لیا/i.test(text)) return { lendDir: 'in' }
+  // "From: Ali", "Ali ne" (by Ali), "Jama: 5,000" (paid in) or a note may mean that the other person gave the money.
+  return note !== undefined || /^(from|jama|وصول)|\bne\b/im.test(text) ? {} : { lendDir: 'out' }
 }

@@ -13,7 +13,6 @@ import {
   findMobileNumber,
   hasUnclearWords,
   mentionsDebt,
-  namesCashAndOther,
   readRamStorage,
   removeUdhaarWords,
 } from './words.ts'
@@ -52,52 +51,41 @@ export const parsePhoneDetails = (model: string) =>
   })
 
 /**
- * Parses a whole number. Returns `undefined` for two numbers, such as "40,000 + 5,000", because either could be meant, and for
- * foreign money.
+ * Reads an amount with its payment method, such as "20 hazar online". Either of them may be missing. Amounts below `minimum` aren't
+ * read, because dealers write 93 for 93,000, and neither is foreign money.
  */
-function parseAmount(value: string): number | undefined {
+function parseMoney(value: string, minimum = 100) {
   const match = findAmount(value)
-  const isForeign = /[$€£]|\b(aed|dirham|usd|dollar)/i.test(value)
-  return match && !isForeign ? Math.round(match.amount) : undefined
-}
-
-/** Reads an amount with its payment method, such as "20 hazar online". Either of them may be missing. */
-function parseMoney(value: string) {
-  const otherWords = findAmount(value)?.remainingText ?? value
+  const isUnclear =
+    !match || (match.amount > 0 && match.amount < minimum) || /[$€£]|\b(aed|dirham|usd|dollar)/i.test(value)
+  const otherWords = isUnclear ? value : match.remainingText
   const paymentWord = detectPaymentWord(otherWords)
-  // "cash + online" doesn't say how much was paid by each method.
-  const isSplit = namesCashAndOther(otherWords)
   return {
-    amount: parseAmount(value),
-    method: paymentWord === 'udhaar' || isSplit ? undefined : paymentWord,
-    hasUnreadWords: isSplit || hasUnclearWords(otherWords) || undefined,
+    amount: isUnclear ? undefined : Math.round(match.amount),
+    method: paymentWord === 'udhaar' ? undefined : paymentWord,
+    hasUnreadWords: hasUnclearWords(otherWords) || undefined,
   }
 }
-
-/** Leaves out unclear prices of phones: dealers write 93 for 93,000. */
-const omitUnclearPrice = (price?: number) => (price && price < 1_000 ? undefined : price)
 
 const createPriceParser =
   (name: 'price' | 'cost') =>
   (value: string): ParseResult => {
-    const { amount, ...otherValues } = parseMoney(value)
-    const price = omitUnclearPrice(amount)
-    return price === undefined ? undefined : { [name]: price, ...otherValues }
+    const { amount, ...otherValues } = parseMoney(value, 1_000)
+    return amount ? { [name]: amount, ...otherValues } : undefined
   }
 
-/**
- * Creates the function that reads a payment. An amount below 100 isn't read, because dealers write 50 for 50,000. In a len-den, the
- * label also tells whether the shop has lent or borrowed.
- */
+/** Creates the function that reads a payment. In a len-den, the label also tells whether the shop has lent or borrowed. */
 const createAmountParser =
   (lendDir?: 'in' | 'out') =>
   (value: string): ParseResult => {
     const { amount, method, hasUnreadWords } = parseMoney(value)
-    return amount === undefined || amount < 100 || hasUnreadWords ? undefined : { amount, method, lendDir }
+    // People fill in both amounts of a len-den: "Diya: 0" (gave), "Liya: 2,500" (took).
+    if (lendDir && amount === 0) return {}
+    return !amount || hasUnreadWords ? undefined : { amount, method, lendDir }
   }
 
-/** Matches a price behind the name of a model or person: "iPhone 12 93,000". The number in "Nokia 3300" is a model. */
-const pricePattern = /\d{5}|\d,\d{3}|\d\D+\d\d00\b|\d\s*(k|hazar|lakh)\b/i
+/** Matches a price or a number of phones behind a name: "iPhone 12 93,000", "A15 x 5". The number in "Nokia 3300" is a model. */
+const pricePattern = /\d{5}|\d,\d{3}|\d\D+\d\d00\b|\d\s*(k|hazar|lakh)\b|\d\w* x ?\d/i
 
 /** Parses a day with or without its year. */
 function parseDayNearToday(value: string): Day | undefined {
@@ -113,18 +101,14 @@ function parseDayNearToday(value: string): Day | undefined {
 const maxDigitsPerImei = 17
 
 const valueParsers: Record<Exclude<MessageField, 'kind'>, (value: string) => ParseResult> = {
-  mobile(value) {
-    // Don't accept a model with a price or a number of phones, such as "A15 x 5", because these would be lost.
-    const isUnclear = pricePattern.test(value) || /\d\w* x ?\d/i.test(value)
-    return isUnclear ? undefined : { mobile: value }
-  },
+  mobile: (value) => (pricePattern.test(value) ? undefined : { mobile: value }),
   imeis: (value) =>
     digitsOnly(value).length > findImeis(`IMEI ${value}`).length * maxDigitsPerImei ? undefined : {},
   person(value) {
     const { name = '', phone, cnic, incompleteNumber } = newPartyFromSearch(value)
-    if (incompleteNumber || pricePattern.test(name)) return
-    // What follows the name may be about the payment: "Ali, agle hafte dega" (he will pay next week).
-    return { person: name || undefined, phone, cnic, hasUnreadWords: /[,،(]/.test(name) || undefined }
+    return incompleteNumber || pricePattern.test(name)
+      ? undefined
+      : { person: name || undefined, phone, cnic }
   },
   phone: (value) => ({ phone: isValidPhone(value) ? phoneForApi(value) : findMobileNumber(value) }),
   cnic: (value) => ({ cnic: value.replace(/[^\d-]/g, '') || undefined }),
@@ -133,11 +117,11 @@ const valueParsers: Record<Exclude<MessageField, 'kind'>, (value: string) => Par
   amount: createAmountParser(),
   diya: createAmountParser('out'),
   liya: createAmountParser('in'),
-  asking: (value) => ({ asking: omitUnclearPrice(parseAmount(value)) }),
+  asking: (value) => ({ asking: parseMoney(value, 1_000).amount }),
   udhaar(value) {
     const text = removeUdhaarWords(value)
     // "Baqi: 14,000 cash" means that the rest (baqi) was paid as well.
-    return findAmount(text)?.remainingText ? undefined : { udhaar: parseAmount(text) }
+    return findAmount(text)?.remainingText ? undefined : { udhaar: parseMoney(text).amount }
   },
   paid(value) {
     if (detectPaymentWord(value) === 'udhaar' && !/\d/.test(value)) return { paid: 0 }
@@ -147,12 +131,13 @@ const valueParsers: Record<Exclude<MessageField, 'kind'>, (value: string) => Par
   },
   method(value) {
     const { method, hasUnreadWords } = parseMoney(value)
-    return method && { method, hasUnreadWords }
+    // "cash / online" doesn't say which of them.
+    return method && !/[+/&]/.test(value) ? { method, hasUnreadWords } : undefined
   },
   condition: (value) => ({ condition: detectCondition(value) }),
   pta: (value) => ({ pta: detectPtaStatus(value) }),
-  battery: (value) => ({ battery: parseAmount(value) }),
-  ram: (value) => ({ ram: parseAmount(value.replace(/gb/i, '')) }),
+  battery: (value) => ({ battery: findAmount(value, 0)?.amount }),
+  ram: (value) => ({ ram: findAmount(value.replace(/gb/i, ''), 0)?.amount }),
   storage: (value) => ({
     storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value),
   }),

@@ -28,17 +28,11 @@ export function isHeading(text: string): boolean {
 
 const paymentPatterns: Record<EntryMethod | 'udhaar', RegExp> = {
   udhaar: /\budh?aa?r|credit|\bba[kq]i\b|ادھار|باقی/i,
-  cheque: /cheque|check(?!ing)|چیک/i,
+  cheque: /cheque|check\b|چیک/i,
   online: /online|bank|jazz|easy\s*paisa|ibft|transfer|raast|sadapay|nayapay|آن\s*لائن|بینک/i,
   cash: /cash|naqa?d|نقد/i,
 }
 export const detectPaymentWord = createDetector(paymentPatterns)
-
-/** Whether a text names cash next to another way of payment. "JazzCash" is a wallet. */
-export function namesCashAndOther(text: string): boolean {
-  const words = text.replace(/jazz\s*cash/gi, 'jazz')
-  return paymentPatterns.cash.test(words) && detectPaymentWord(words) !== 'cash'
-}
 
 const { udhaar: udhaarPattern, ...methodPatterns } = paymentPatterns
 const harmlessPatterns = [
@@ -47,19 +41,20 @@ const harmlessPatterns = [
 ]
 const harmlessWords = new RegExp(harmlessPatterns.map(({ source }) => source).join('|'), 'gi')
 
-/** Whether words beside an amount may change its meaning: "agle hafte" (next week), "baqi" (still to be paid), "HBL". */
-export const hasUnclearWords = (words: string) => /[\p{L}\d]/u.test(words.replace(harmlessWords, ''))
+/** Whether words beside an amount may change its meaning: "agle hafte" (next week), "baqi" (still to be paid), "cash + online". */
+export const hasUnclearWords = (words: string) => /[\p{L}\d+/&]/u.test(words.replace(harmlessWords, ''))
 export const removeUdhaarWords = (text: string) => text.replace(udhaarPattern, '')
 
-/** Whether a text may speak of money that is still to come: "Ali udhaar", "qist pe" (by installments), "kal dega" (pays tomorrow). */
+/** Whether a text may speak of a debt or a further payment: "Ali udhaar", "qist pe" (by installments), "kal dega" (pays tomorrow). */
 export const mentionsDebt = (text: string) =>
-  udhaarPattern.test(text) || /\b(paise|later|tomorrow|[qk]ist|instal|agl[ei]|de(ga|gi|nge))|قسط/i.test(text)
+  udhaarPattern.test(text) ||
+  /\b(paise|diye|later|tomorrow|[qk]ist|instal|agl[ei]|de(ga|gi|nge))|قسط/i.test(text)
 
 export const detectCondition = createDetector<DeviceCondition>({
   open_box: /open\s*box/i,
   patched: /patch/i,
-  // Only a phone that is called new itself is new: not "like new", "new battery" or "box pack nahi" (not).
-  used: /^(?!.*(not|never) used).*\b(used?|purana|second)\b|\b\d\d%|\b(not|like|as|almost) (new|sealed|box)|(new|naya|sealed|pack) na?hi|\b(new|naya) (batt|panel|screen|lcd|glass|body|casing|condition)/i,
+  // "Like new", "new jaisa" (like new), "new battery" and "box pack nahi" (no box) mean a used phone.
+  used: /\b(used?|purana|second|like|as|almost|jaisa|batt\w*|panel|pack na?hi)\b/i,
   box_pack: /box\s*pack|sealed|new\b|naya/i,
 })
 
