@@ -27,11 +27,6 @@ import type { DeviceSheetProps } from '../actions.ts'
 const correctionModes = ['paid', 'khata'] as const
 type CorrectionMode = (typeof correctionModes)[number]
 
-const modeHints = {
-  paid: 'purchase.costFix.mode.paidHint',
-  khata: 'purchase.costFix.toKhata',
-} as const
-
 /**
  * `billPrice`: the price on the bill. The unit's cost can differ from it, because it includes a share of discounts and freight.
  */
@@ -70,7 +65,7 @@ export function PurchasePriceSheet({
             options={correctionModes.map((mode) => ({
               value: mode,
               text: `purchase.costFix.mode.${mode}` as const,
-              hint: modeHints[mode],
+              hint: `purchase.costFix.mode.${mode}Hint` as const,
             }))}
             value={mode}
             onChange={setMode}
