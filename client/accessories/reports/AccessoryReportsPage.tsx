@@ -1,7 +1,6 @@
 import { Tags } from 'lucide-react'
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
-import { useHasGoods } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { clampRange } from '../../foundation/format/index.ts'
@@ -17,7 +16,6 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { type DayOrOffset, useResolvedDay } from '../../foundation/today.ts'
-import { TallyCard } from '../../stock/worth/TallyCard.tsx'
 import { BulkPriceSheet } from './BulkPriceSheet.tsx'
 import { DeadStockReport, ReorderList, StockValueReport } from './StockReports.tsx'
 import { MoversReport, ProfitReport, SuppliersReport } from './TradeReports.tsx'
@@ -51,7 +49,6 @@ export function AccessoryReportsPage() {
   const days = parseDays(useDebouncedText(typedDays))
   const [isChangingPrices, setChangingPrices] = useState(false)
   const mayChangePrices = useIsOwnerOrManager()
-  const hasUnits = useHasGoods('devices')
   const dates = { date_from: from, date_to: to }
   return (
     <>
@@ -113,8 +110,6 @@ export function AccessoryReportsPage() {
         </Column>
         <Column>
           {kind === 'low' && <ReorderList />}
-          {/* A shop with phones prints the sheet on the page "Stock worth". */}
-          {kind === 'value' && hasUnits === false && <TallyCard />}
           {kind === 'value' && <StockValueReport />}
           {kind === 'movers' && <MoversReport dates={dates} />}
           {kind === 'profit' && <ProfitReport dates={dates} groupBy={groupBy} />}

@@ -29,7 +29,7 @@ test.each([
   { role: 'owner', shops: ['shop'], modules: null, offered: 44 },
   { role: 'manager', shops: ['shop'], modules: null, offered: 42 },
   { role: 'salesman', shops: ['shop', 'saddar'], modules: null, offered: 15 },
-  { role: 'salesman', shops: ['shop'], modules: ['no_mobiles', 'accessories'], offered: 12 },
+  { role: 'salesman', shops: ['shop'], modules: ['no_mobiles', 'accessories'], offered: 11 },
   { role: 'technician', shops: ['shop'], modules: [], offered: 14 },
 ] as const)('a $role of $shops is offered $offered reports', ({ role, shops, modules, offered }) => {
   expect(reportsOf(role, [...shops], modules && [...modules])).toHaveLength(offered)

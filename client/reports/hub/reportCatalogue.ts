@@ -78,7 +78,7 @@ const auditPath =
 const rowsByGroup: Record<ReportGroup, CatalogueRow[]> = {
   daily: [
     ['day', CalendarCheck, pathWithPeriod('/hisaab')],
-    ['tally', ClipboardList, '/stock/summary'],
+    ['tally', ClipboardList, '/stock/summary', { needs: 'devices' }],
     ['khata', BookOpen, '/khata'],
     ['sales', Receipt, '/sales'],
     ['purchases', ShoppingBag, '/purchases'],

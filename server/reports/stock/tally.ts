@@ -64,7 +64,7 @@ async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET 
         !query.staff && (await readMoneyFigures(tx, asker, units, items)),
         units.length > 0 && modelTable(units),
       ]),
-      units.length > 0 && section({ en: 'Phones', ur: 'موبائل' }, [unitTable(paper, units)]),
+      section({ en: 'Phones', ur: 'موبائل' }, [unitTable(paper, units)]),
       section({ en: 'Items', ur: 'آئٹم' }, [itemTable(items)]),
     ],
     signatures: [
@@ -77,19 +77,11 @@ async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET 
 const countOnShelf = (units: Device[]) => units.filter(({ status }) => isOnShelf(status)).length
 
 function stockCountFigures(units: Device[], items: Item[]) {
-  const pieces = sumOf(items, ({ qty }) => Math.max(qty, 0))
-  return figures([
-    ...(units.length ? unitCountFigures(units) : []),
-    figure('count', 'Item pieces', 'اشیاء کی تعداد', pieces),
-  ])
-}
-
-function unitCountFigures(units: Device[]) {
   const statusFigure = (status: Device['status']) => {
     const { en, ur } = statusWords[status]
     return figure('count', en, ur, units.filter((unit) => unit.status === status).length)
   }
-  return [
+  return figures([
     figure(
       'count',
       'Devices on hand',
@@ -107,7 +99,13 @@ function unitCountFigures(units: Device[]) {
       'ریزرو',
       units.filter((unit) => unit.reserved_party_id && isOnShelf(unit.status)).length,
     ),
-  ]
+    figure(
+      'count',
+      'Item pieces',
+      'اشیاء کی تعداد',
+      sumOf(items, ({ qty }) => Math.max(qty, 0)),
+    ),
+  ])
 }
 
 async function readMoneyFigures(tx: Transaction, { shop, day, user }: Asker, units: Device[], items: Item[]) {
@@ -115,8 +113,7 @@ async function readMoneyFigures(tx: Transaction, { shop, day, user }: Asker, uni
   const [unitsCost, itemsCost] = [sumOf(units, costOf), sumOf(items, (item) => item.value_paisa)]
   return figures(
     [
-      units.length > 0 &&
-        figure('money', ...labelWithAmanat(units, 'Devices at cost', 'ڈیوائس، قیمتِ خرید پر'), unitsCost),
+      figure('money', ...labelWithAmanat(units, 'Devices at cost', 'ڈیوائس، قیمتِ خرید پر'), unitsCost),
       figure('money', 'Items at cost', 'اشیاء، قیمتِ خرید پر', itemsCost),
       figure('money', 'Stock value', 'اسٹاک کی مالیت', unitsCost + itemsCost, { strong: true }),
       figure('money', 'To get', 'لینے ہیں', khataSums.receivable_paisa),
