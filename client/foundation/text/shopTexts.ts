@@ -14,7 +14,9 @@ const textsWithoutMobiles: Replacements = {
 /** Texts about phones, with the text that a shop with accessories only shows instead. */
 const textsWithoutDevices: Replacements = {
   'counter.addStockHint': 'goods.addStockHint',
+  'counter.searchSold': 'goods.searchSold',
   'counter.tapPhone': 'goods.tapItem',
+  'counter.whichPhone': 'goods.which',
   'home.inStock': 'goods.inStock',
   'purchase.noDevices': 'goods.none',
   'ret.homeLabel': 'goods.returned',
