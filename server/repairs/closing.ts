@@ -25,6 +25,7 @@ import {
   repairEntry,
   setRepairStatus,
 } from './progress.ts'
+import { belongsToRepairSql } from './repair-sql.ts'
 import { readRepairDetails } from './repairs.ts'
 
 /**
@@ -35,8 +36,10 @@ export const closing = defineRoutes((on) => {
   on.post(
     '/repairs/:id/deliver',
     { who: shopStaff, idempotent: true, prepare: checkOwnerPin },
-    async (tx, asker, { id, ...handover }, approver) =>
-      closeRepair(tx, asker, await readOpenRepair(tx, asker.shop, id), handover, approver),
+    async (tx, asker, { id, ...handover }, approver) => {
+      if (asker.user.role === 'technician') throw new Refusal('technician_gives_back')
+      await closeRepair(tx, asker, await readOpenRepair(tx, asker.shop, id), handover, approver)
+    },
   )
   on.post('/devices/:id/events', { who: shopStaff, idempotent: true }, addEventOrCloseRepair)
 })
@@ -51,7 +54,6 @@ async function closeRepair(
   handover: Handover,
   approver?: Approver | null,
 ) {
-  if (asker.user.role === 'technician') throw new Refusal('technician_gives_back')
   refuseIfAtLab(repair)
   checkStateToken(handover.bill_token, repair.bill_token)
   if (repairStage(repair.status) !== 'ready') throw new Refusal('repair_not_ready', { no: repair.no })
@@ -226,7 +228,10 @@ async function returnToStock(
     ])
 }
 
-/** Records an event of a unit. If the unit is in repair, the event "back from repair" closes the repair. */
+/**
+ * Records an event of a unit. If the unit is in repair, the event "back from repair" closes the repair: as fixed, unless a lab has
+ * given up on the unit and nobody has fixed it since.
+ */
 async function addEventOrCloseRepair(
   tx: Transaction,
   asker: Asker,
@@ -234,16 +239,17 @@ async function addEventOrCloseRepair(
 ) {
   const openRepair =
     request.type === 'repair_returned' &&
-    (await tx.find<{ id: string }>(sql`
-      select id from repair_job where shop_id = ${asker.shop} and device_id = ${request.id} and closed_on is null`))
+    (await tx.find<{ id: string; is_given_up: boolean }>(sql`
+      select id, status <> 'repaired' and exists (
+        select from lab_trip trip where ${belongsToRepairSql('trip')} and outcome = 'not_fixed'
+      ) as is_given_up
+      from repair_job where shop_id = ${asker.shop} and device_id = ${request.id} and closed_on is null`))
   if (!openRepair) return addDeviceEvent(tx, asker, request)
 
   const repair = await readOpenRepair(tx, asker.shop, openRepair.id)
-  if (repairStage(repair.status) === 'ready')
-    await closeRepair(tx, asker, repair, { paid: 0, note: request.note })
-  else {
+  if (openRepair.is_given_up) {
     await returnUnrepaired(tx, asker, repair, request.note)
     await logActivity(tx, asker, { action: 'status', entity: 'repair', ref: repair.no })
-  }
+  } else await closeRepair(tx, asker, { ...repair, status: 'repaired' }, { paid: 0, note: request.note })
   return readDevice(tx, asker.shop, request.id)
 }

@@ -12,7 +12,7 @@ import { applyUnitEvents } from '../stock/moves.ts'
 import { readUnit } from '../stock/units.ts'
 import { repairDocument, repairEntry } from './progress.ts'
 import { checkTechnician } from './repairs.ts'
-import { describeProblem, listUnitFaults } from './words.ts'
+import { describeProblem } from './words.ts'
 
 export const intake = defineRoutes((on) => {
   on.post('/repairs', { who: shopStaff, idempotent: true }, createRepair)
@@ -37,8 +37,6 @@ async function createRepair(tx: Transaction, asker: Asker, request: NewRepairReq
         unit,
         type: 'sent_to_repair',
         document: repairDocument(repair),
-        // Only a successful repair removes these faults again.
-        changes: { faults: [...new Set([...unit.faults, ...listUnitFaults(request)])] },
         data: { note: describeProblem(request).en },
       },
     ])

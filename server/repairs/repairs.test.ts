@@ -286,8 +286,7 @@ describe('the shop’s own phone', () => {
     const desk = await openDesk()
     const phone = await enterPhone(desk.owner, { faults: ['lcd'] })
     const unit = async () => (await desk.owner.get(`/devices/${phone.id}`)).body
-    const back = () => desk.owner.post(`/devices/${phone.id}/events`, { type: 'repair_returned' })
-    return { ...desk, phone, unit, back, job: await desk.take({ device_id: phone.id }) }
+    return { ...desk, phone, unit, job: await desk.take({ device_id: phone.id }) }
   }
 
   test('costs more afterwards, and earns nothing', async () => {
@@ -306,18 +305,25 @@ describe('the shop’s own phone', () => {
     await checkBooks(id)
   })
 
-  test.each([
-    { was: 'repaired', job: 'delivered', unit: 'in_stock' },
-    { was: 'in_progress', job: 'returned_unrepaired', unit: 'faulty' },
-  ])('taken back on its own page while $was ends its job as $job', async (expected) => {
-    const { id, job, back } = await sendOwn()
+  test('taken back on its own page is fixed, also by a technician', async () => {
+    const { id, owner, hire, job, phone, unit } = await sendOwn()
+    const technician = await hire('technician')
+    await expectOk(owner.patch(job.at, { technician_id: technician.id }))
+    const back = () => technician.post(`/devices/${phone.id}/events`, { type: 'repair_returned' })
     const trip = await job.send()
     expect((await back()).code).toBe('repair_at_lab')
     await expectOk(job.post(`lab/${trip}/cancel`, { reason: 'Shut today' }))
     expect((await job.read()).status).toBe('received')
-    await job.become(expected.was)
-    expect([(await back()).body.status, (await job.read()).status]).toEqual([expected.unit, expected.job])
+    await job.bill(0, 2)
+    await expectOk(back())
+    expect(await unit()).toMatchObject({ status: 'in_stock', faults: [], cost_price: 40_300 })
+    expect((await job.read()).status).toBe('delivered')
+    const staff = await expectOk<StaffActivityRow[]>(owner.get('/staff-activity'))
+    expect(staff.find(({ user_id }) => user_id === technician.id)?.repairs_count).toBe(1)
     await checkBooks(id)
+    // If that was a mistake, "Could not fix" is there again.
+    await expectOk(job.post('reopen', { reason: 'Still broken' }))
+    expect([(await job.read()).status, (await unit()).faults]).toEqual(['diagnosed', ['lcd']])
   })
 
   test('came back damaged: it stays faulty until it is mended, and its next bill says so', async () => {
@@ -326,6 +332,7 @@ describe('the shop’s own phone', () => {
     const { id, lines } = await sell(owner, { devices: [unitLine(phone, 50_000)], paid: 50_000 })
     const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund', item_condition: 'damaged' }
     await expectOk(owner.post('/returns/sale', back))
+    await (await take({ device_id: phone.id })).become('returned_unrepaired')
     expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({ status: 'faulty', faults: [] })
     const printed = async () => {
       const sale = await sell(owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })
@@ -345,18 +352,18 @@ describe('the shop’s own phone', () => {
     expect(await printed()).not.toContain('Sold as faulty')
   })
 
-  test('that a lab gave up on is faulty, with what was wrong with it', async () => {
+  test('that a lab gave up on is faulty, unless somebody else has fixed it', async () => {
     const { owner, take } = await openDesk()
     const laptop = await enterPhone(owner, { category: 'laptop', imei1: null, serial: 'C02-AB-1234' })
-    const fault_text = 'It went off in the rain and smells now 🔥'
-    const job = await take({ device_id: laptop.id, fault_codes: ['dead', 'screen'], fault_text })
+    const back = async () =>
+      (await owner.post(`/devices/${laptop.id}/events`, { type: 'repair_returned' })).body.status
+    const job = await take({ device_id: laptop.id })
     expect(await expectOk(owner.get(`${job.at}/job-sheet`))).toMatch(/S\/N.*C02-AB-1234/s)
     await job.visit('not_fixed', 0)
-    await job.become('returned_unrepaired')
-    expect((await owner.get(`/devices/${laptop.id}`)).body).toMatchObject({
-      status: 'faulty',
-      faults: ['dead', 'Screen', 'It went off in the rain and smells now'],
-    })
+    expect([await back(), (await job.read()).status]).toEqual(['faulty', 'returned_unrepaired'])
+    await expectOk(job.post('reopen', { reason: 'Another try' }))
+    await job.become('repaired')
+    expect([await back(), (await job.read()).status]).toEqual(['in_stock', 'delivered'])
   })
 
   test('whose fault was found on the shelf is faulty after a second try, too', async () => {
@@ -630,7 +637,7 @@ describe('a giving back that is undone', () => {
     const before = await ledger()
     await expectOk(job.post('deliver', { outside_cost: 500 }))
     await expectOk(job.post('reopen', { reason: 'Wrong part' }))
-    expect(await unit()).toMatchObject({ status: 'in_repair', faults: ['lcd', 'Screen'], cost_price: 40_000 })
+    expect(await unit()).toMatchObject({ status: 'in_repair', faults: ['lcd'], cost_price: 40_000 })
     const { body: history } = await owner.get(`/devices/${phone.id}/history`)
     expect(JSON.stringify(history)).toMatch(/"R-\d+ opened again"/)
     expect(await ledger()).toEqual(before)
@@ -978,6 +985,6 @@ test('a fault that was found on the shelf stays when the giving back of a repair
   await expectOk(job.post('reopen', { reason: 'Not finished' }))
   expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
     status: 'in_repair',
-    faults: ['lcd', 'Screen', 'mic'],
+    faults: ['lcd', 'mic'],
   })
 })

@@ -1,6 +1,5 @@
 import type { FaultCode } from '../../contract/repairs/repairs.ts'
 import type { ReceivedItem, RepairStatus } from '../../contract/repairs/values.ts'
-import { defaultFaults } from '../../contract/stock/values.ts'
 import type { BilingualText } from '../core/documents/paper.ts'
 
 /** The faults that phones come in with, most common first. Repairs store the codes, so never change one. */
@@ -30,29 +29,14 @@ export const joinWords = (words: BilingualText[]): BilingualText => ({
   ur: words.map(({ ur }) => ur).join('، '),
 })
 
-interface RepairFaults {
+/** Joins the chosen faults and the typed one in one line. */
+export const describeProblem = ({
+  fault_codes,
+  fault_text,
+}: {
   fault_codes: string[]
   fault_text: string | null
-}
-
-const listFaults = ({ fault_codes, fault_text }: RepairFaults) => [
-  ...fault_codes,
-  ...(fault_text ? [fault_text] : []),
-]
-
-/** Joins the chosen faults and the typed one in one line. */
-export const describeProblem = (repair: RepairFaults) => joinWords(listFaults(repair).map(faultFromCode))
-
-/** Returns the faults of a repair as the shop's own units store them: one of `defaultFaults`, or up to 40 letters. */
-export const listUnitFaults = (repair: RepairFaults) =>
-  listFaults(repair).map((fault) => defaultFaults.find((known) => known === fault) ?? shortenFaultName(fault))
-
-const shortenFaultName = (fault: string) =>
-  faultFromCode(fault)
-    .en.slice(0, 40)
-    // Remove half an emoji, which the database refuses.
-    .replace(/[\ud800-\udbff]$/, '')
-    .trim()
+}) => joinWords([...fault_codes, ...(fault_text ? [fault_text] : [])].map(faultFromCode))
 
 export const receivedItemWords: Record<ReceivedItem, BilingualText> = {
   sim: { en: 'SIM', ur: 'سم' },

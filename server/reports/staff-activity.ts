@@ -49,7 +49,7 @@ const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 
         select user_id, id from repair_job where shop_id = ${shop} and ${dayInPeriodSql(period)} and status <> 'cancelled'
         union
         select technician_id, id from repair_job
-        where shop_id = ${shop} and ${dayInPeriodSql(period, 'ready_on')} and status in ('repaired', 'delivered') and technician_id is not null
+        where shop_id = ${shop} and ${dayInPeriodSql(period, 'coalesce(ready_on, closed_on)')} and status in ('repaired', 'delivered') and technician_id is not null
           and ${repairingLabNameSql} is null
       ) job group by 1
     ),
