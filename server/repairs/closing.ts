@@ -110,11 +110,11 @@ async function checkBillPrice(
 ) {
   const billTotal = repair.total_paisa
   const offer = { entity: 'repair', name: repair.no, paisa: billTotal } as const
-  const isBelowMinimum = billTotal < partSums.lowest
+  const limits = { below_asking: partSums.lowest, below_cost: partSums.cost + repair.lab_charges_paisa }
   const isLowPriceAllowed = (await readShopSettings(tx, asker.shop)).sale_rules.below_asking === 'allow'
-  const needsOwnerPin = billTotal < partSums.cost || (isBelowMinimum && !isLowPriceAllowed)
+  const needsOwnerPin =
+    billTotal < limits.below_cost || (billTotal < limits.below_asking && !isLowPriceAllowed)
   const approvingOwner = needsOwnerPin ? await requireOwnerPin(tx, asker, offer, approver) : null
-  const limits = { below_asking: partSums.lowest, below_cost: partSums.cost }
   await saveSecurityEvents(
     tx,
     asker,

@@ -424,7 +424,7 @@ test('parts, work and "it is fixed" are saved together or not at all', async () 
   expect(await lowered()).toEqual([[1_300, 700]])
 })
 
-test('a bill below the cost of its parts is given by the owner or a manager, who read who tried', async () => {
+test('a bill below the cost of its parts and labs is given by the owner or a manager, who read who tried', async () => {
   const { owner, hire, cable, take } = await openDesk()
   const [salesman, manager] = [await hire('salesman'), await hire('manager')]
   const job = await take()
@@ -441,6 +441,13 @@ test('a bill below the cost of its parts is given by the owner or a manager, who
   const [logged] = (await owner.get(`/staff-activity/${salesman.id}/log`)).body
   expect(logged).toMatchObject({ action: 'price_refused', ref: job.no, amount: 449 })
   await expectOk(manager.post(`${job.at}/deliver`, {}))
+
+  const sentAway = await take()
+  await sentAway.visit('fixed', 600)
+  await sentAway.bill(599)
+  expect((await salesman.post(`${sentAway.at}/deliver`, {})).code).toBe('approval_required')
+  await sentAway.bill(600)
+  await expectOk(salesman.post(`${sentAway.at}/deliver`, {}))
 })
 
 test('a part goes out under its lowest price no more than an item at the counter, and the owner allows it on the spot', async () => {
