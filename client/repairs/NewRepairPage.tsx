@@ -225,7 +225,7 @@ function MoreDetails({ fieldProps }: { fieldProps: FieldPropsFunction }) {
     return <ChipButton icon={<Plus size={16} />} text="counter.moreDetails" onClick={() => setOpen(true)} />
   return (
     <>
-      <ImeiField takesSerial label="repair.imei" maxLength={64} {...fieldProps('imei')} />
+      <ImeiField label="repair.imei" {...fieldProps('imei')} />
       <ChoiceChips
         label="repair.received"
         help="repair.received"

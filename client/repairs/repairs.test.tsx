@@ -160,7 +160,6 @@ test('a repair that could not be saved is still in its form after a sale, and ke
   typeText(screen.getByLabelText(/^Phone name/), 'Oppo A57')
   await tap(button('Screen'))
   await tap(button(/^IMEI, things left/))
-  typeText(screen.getByLabelText('IMEI'), 'CN-0j5hr7-A01')
   await tap(button('Charger'))
   await tap(screen.getByText("Shop's technician"))
   await tap(button(/^Save and print/))
@@ -171,7 +170,7 @@ test('a repair that could not be saved is still in its form after a sale, and ke
   await tap(button(/^Save and print/))
   const [first, second] = writes(requests)
   expect(second).toMatchObject({
-    body: { party_id: 'ali', device_desc: 'Oppo A57', imei: 'CN-0J5HR7-A01', fault_codes: ['screen'] },
+    body: { party_id: 'ali', device_desc: 'Oppo A57', fault_codes: ['screen'] },
   })
   expect(second!.headers['idempotency-key']).toBe(first!.headers['idempotency-key'])
 })

@@ -3,7 +3,6 @@ import { rangeOfPreset } from '../periods.tsx'
 import {
   clampRange,
   cleanImeiInput,
-  cleanImeiOrSerialInput,
   composePhone,
   countries,
   countryByIso,
@@ -194,10 +193,7 @@ describe('cards, IMEIs and storage', () => {
     ['IMEI 2 - 35 693803 564380 9', '356938035643809'],
     ['356938035643809/01', '356938035643809'],
     ['Redmi 12 356938031000906', '356938031000906'],
-  ])('the IMEI field reads %s as %s', (text, imei) => {
-    expect(cleanImeiInput(text)).toBe(imei)
-    expect(cleanImeiOrSerialInput(text)).toBe(imei)
-  })
+  ])('the IMEI field reads %s as %s', (text, imei) => expect(cleanImeiInput(text)).toBe(imei))
 
   test.each([
     ['IMEI1 356938035643808, IMEI2 ۳۵۶۹۳۸۰۳۵۶۴۳۸۰۹', '356938035643809'],

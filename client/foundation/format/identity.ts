@@ -13,20 +13,12 @@ export const imeiLength = 15
 
 export { luhnValid }
 
-const findCompleteImei = (text: string) =>
-  findImeis(text)[0] ??
-  // Without a valid IMEI, take the first 15 digits in a row, so that the 12 in "Redmi 12" doesn't become part of the IMEI.
-  /(?:^|\D)(\d{15})(?!\d)/.exec(foldDigits(text))?.[1]
-
 /** Cleans a typed or pasted IMEI. A pasted text may contain a label before the IMEI and other text after it. */
 export const cleanImeiInput = (text: string) =>
-  findCompleteImei(text) ?? digitsOnly(text).slice(0, imeiLength)
-
-/** Cleans a text that is an IMEI or a serial number. Without a complete IMEI, a text with letters is a serial number. */
-export const cleanImeiOrSerialInput = (text: string) =>
-  hasLetters(text) ? (findCompleteImei(text) ?? foldDigits(text).toUpperCase()) : cleanImeiInput(text)
-
-export const hasLetters = (text: string) => /[a-z]/i.test(text)
+  findImeis(text)[0] ??
+  // Without a valid IMEI, take the first 15 digits in a row, so that the 12 in "Redmi 12" doesn't become part of the IMEI.
+  /(?:^|\D)(\d{15})(?!\d)/.exec(foldDigits(text))?.[1] ??
+  digitsOnly(text).slice(0, imeiLength)
 
 /** Finds the first valid IMEI in a text from a scanner or photo. */
 export const findImei = (text: string): string | undefined =>

@@ -1,4 +1,4 @@
-import { cleanImeiInput, cleanImeiOrSerialInput, hasLetters, imeiLength } from '../format/identity.ts'
+import { cleanImeiInput, imeiLength } from '../format/identity.ts'
 import { ScanButton } from '../scan/index.ts'
 import { useDigitCheck } from './CnicField.tsx'
 import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
@@ -9,8 +9,6 @@ interface ImeiProps extends Omit<FieldProps, 'right'> {
   exclude?: string
   /** For the phone's second IMEI. */
   isSecondImei?: boolean
-  /** The field also takes a serial number, because the device may be a laptop. */
-  takesSerial?: boolean
 }
 
 export function ImeiField({
@@ -20,18 +18,15 @@ export function ImeiField({
   scan = true,
   exclude: otherImei,
   isSecondImei = false,
-  takesSerial = false,
   help = 'imei',
   onBlur,
   className = '',
   ...rest
 }: ImeiProps) {
-  const isSerial = takesSerial && hasLetters(value)
-  const { lengthError, markFieldLeft } = useDigitCheck(isSerial ? '' : value, imeiLength, 'field.badImei')
-  const cleanInput = takesSerial ? cleanImeiOrSerialInput : cleanImeiInput
+  const { lengthError, markFieldLeft } = useDigitCheck(value, imeiLength, 'field.badImei')
   return (
     <LabelledInput
-      inputMode={takesSerial ? 'text' : 'numeric'}
+      inputMode="numeric"
       // Don't set `maxLength`: the browser would cut off an IMEI that is pasted with spaces.
       {...rest}
       help={help}
@@ -44,7 +39,7 @@ export function ImeiField({
           <ScanButton onImei={onChange} exclude={otherImei || undefined} isSecondImei={isSecondImei} />
         )
       }
-      onChange={(event) => onChange(cleanInput(event.target.value))}
+      onChange={(event) => onChange(cleanImeiInput(event.target.value))}
       onBlur={(event) => {
         markFieldLeft()
         onBlur?.(event)
