@@ -5,7 +5,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../core/http/requests.ts'
 import { deleteDebt } from '../money/debts.ts'
-import { undoUnitMoves } from '../stock/moves.ts'
+import { listMovedUnits, undoUnitMoves } from '../stock/moves.ts'
 import { describeLoweredBill, describeRepair, type Repair, readRepair, setRepairStatus } from './progress.ts'
 import { tripsWithLab } from './repair-sql.ts'
 
@@ -29,8 +29,12 @@ async function cancelRepair(
   if (blockers.length) throw new Refusal('blocked', { no: repair.no }, { blockers })
 
   const reversal = { kind: 'void', reason } as const
-  // Skip a phone of the shop that was returned unrepaired: it went back on the shelf at that time.
-  if (repair.status !== 'returned_unrepaired') await undoUnitMoves(tx, asker, id, reversal)
+  // A phone of the shop that came back unrepaired is faulty since then. Undo this, unless something has happened to it afterwards.
+  const [comeback] = await listMovedUnits(tx, asker.shop, id, 'repair_returned')
+  if (!comeback || comeback.seq === comeback.unit.last_seq) {
+    await undoUnitMoves(tx, asker, id, reversal, 'repair_returned')
+    await undoUnitMoves(tx, asker, id, reversal)
+  }
   await reverseEntries(tx, asker, id, reversal)
   await deleteDebt(tx, asker, id)
   await tx.run(sql`

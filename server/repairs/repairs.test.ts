@@ -377,7 +377,19 @@ describe('the shop’s own phone', () => {
   })
 
   test('stands where it stood when the job is deleted', async () => {
-    const { id, job, unit } = await sendOwn()
+    const { id, owner, take, job, unit } = await sendOwn()
+    const phone = await enterPhone(owner)
+    const statusAfterDeletion = async (eventMeanwhile?: object) => {
+      const givenUp = await take({ device_id: phone.id })
+      await givenUp.become('returned_unrepaired')
+      if (eventMeanwhile) await expectOk(owner.post(`/devices/${phone.id}/events`, eventMeanwhile))
+      await expectOk(givenUp.post('cancel', { reason: 'Wrong phone' }))
+      return (await owner.get(`/devices/${phone.id}`)).body.status
+    }
+    expect(await statusAfterDeletion()).toBe('in_stock')
+    const fault = { type: 'marked_faulty', data: { faults: ['mic'] } }
+    expect(await statusAfterDeletion(fault), 'a fault that was found since stays').toBe('faulty')
+
     await job.send()
     await expectOk(job.post('cancel', { reason: 'Wrong phone' }))
     expect((await unit()).status).toBe('faulty')
