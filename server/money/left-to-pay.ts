@@ -7,12 +7,10 @@ import { listViaJson, type Sql, sql, type Transaction } from '../core/database/d
  * whole khatas.
  */
 export async function listLeftToPay(tx: Transaction, shop: string, filter: Sql): Promise<Map<string, Paisa>> {
-  const rows = await listViaJson<{ id: string; paisa: Paisa }>(tx, leftToPaySql(shop, filter))
-  return new Map(rows.map(({ id, paisa }) => [id, paisa]))
-}
-
-const leftToPaySql = (shop: string, filter: Sql) => sql`
-    select document_id as id, due_paisa, greatest(0, least(due_paisa, owed_paisa - newer_paisa))::bigint as paisa
+  const rows = await listViaJson<{ id: string; paisa: Paisa }>(
+    tx,
+    sql`
+    select document_id as id, greatest(0, least(due_paisa, owed_paisa - newer_paisa))::bigint as paisa
     from (
       select document_id, due_paisa, case direction when 'in' then balance_paisa else -balance_paisa end - coalesce(lent_paisa, 0) as owed_paisa,
         sum(due_paisa) over (
@@ -24,18 +22,10 @@ const leftToPaySql = (shop: string, filter: Sql) => sql`
         where shop_id = ${shop} and document_type = 'lending' and due_paisa > 0 group by party_id, direction
       ) lending using (party_id, direction)
       where debt.shop_id = ${shop} and due_paisa > 0 and document_type not in ('payment', 'lending') and ${filter}
-    ) document`
-
-/**
- * SQL for the `with` clause of a list that uses `leftToPayPaisaSql`: the documents that other money on their khata covers, as one
- * JSON object, because a search in a table would read all of it for each row of the list.
- */
-export const coveredTableSql = (shop: string) => sql`covered as materialized (
-  select jsonb_object_agg(id, paisa) as paisa_by_id from (${leftToPaySql(shop, sql`true`)}) document where paisa < due_paisa
-)`
-
-/** SQL for what is left to pay on the document of a row `debt`. */
-export const leftToPayPaisaSql = sql`coalesce(((select paisa_by_id from covered) ->> debt.document_id::text)::bigint, debt.due_paisa, 0)`
+    ) document`,
+  )
+  return new Map(rows.map(({ id, paisa }) => [id, paisa]))
+}
 
 /** What is left to pay on one document. */
 export async function readLeftToPay(tx: Transaction, shop: string, documentId: string): Promise<Paisa> {

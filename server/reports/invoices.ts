@@ -5,7 +5,6 @@ import { emptySql, joinSql, rawSql, type Sql, sql, type Transaction } from '../c
 import { matchesDocumentNumberSql } from '../core/document-numbers.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { dayInPeriodSql } from '../core/periods.ts'
-import { coveredTableSql, leftToPayPaisaSql } from '../money/left-to-pay.ts'
 import { partyMatchesSql } from '../parties/parties.ts'
 import type { BillKind } from '../trade/bill-kinds.ts'
 import { duePaisaSql, goodsTextSql, isPurchaseReturnedSql, lineTextSql, withDebt } from '../trade/bill-sql.ts'
@@ -30,11 +29,10 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
   const hasExactNumberSql = filter.q ? matchesDocumentNumberSql(sql`no`, filter.q) : sql`false`
   if (filter.q) queries.push(...billQueries(asker, filter, { toConditionSql: () => hasExactNumberSql }))
   const exactNumberFirstSql = sql`case when ${hasExactNumberSql} then 0 else 1 end`
-  const cteSql = sql`
-    with ${coveredTableSql(shop)} ${filter.q ? searchMatchesCteSql(shop, filter.q) : emptySql}`
+  const matchesCteSql = filter.q ? searchMatchesCteSql(shop, filter.q) : emptySql
   // Read names and goods only for the rows that are shown.
   const { rows } = await tx.one<{ rows: InvoiceRow[] }>(sql`
-    ${cteSql} select coalesce(json_agg(json_build_object(
+    ${matchesCteSql} select coalesce(json_agg(json_build_object(
       'id', id, 'kind', kind, 'no', no, 'date', day, 'ref_id', ref_id, 'total', rupees(total), 'due', rupees(due), 'state', state,
       'party_name', (select name from party where shop_id = ${shop} and id = shown.party_id),
       'ref_no', coalesce(
@@ -48,7 +46,7 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
     ' union all ',
   )
   const dues = await tx.one<{ to_get: number; to_give: number }>(sql`
-    ${cteSql} select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
+    ${matchesCteSql} select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
       rupees(coalesce(sum(due) filter (where kind = 'purchase'), 0)::bigint) as to_give
     from (${owedBillsSql}) bill`)
   return { rows, ...dues }
@@ -66,11 +64,11 @@ function billQueries(
   const dueOrPaidSql = sql`when ${duePaisaSql} > 0 then 'due' else 'paid' end`
   const queryByKind = {
     sale: sql`
-      select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${leftToPayPaisaSql},
+      select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${duePaisaSql},
         case when voided_at is not null then 'void' when is_fully_returned and ${duePaisaSql} = 0 then 'returned' ${dueOrPaidSql}
       from sale ${withDebt('sale')} ${whereSql('sale')} ${onlyOwedSql}`,
     purchase: sql`
-      select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${leftToPayPaisaSql},
+      select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${duePaisaSql},
         case when voided_at is not null then 'void'
           when ${duePaisaSql} = 0 and returned_paisa > 0 and ${isPurchaseReturnedSql} then 'returned' ${dueOrPaidSql}
       from purchase ${withDebt('purchase')} ${whereSql('purchase')} ${onlyOwedSql}`,
@@ -81,7 +79,7 @@ function billQueries(
     // Leave out repairs of the shop's own phones: they aren't bills, and their total is a cost.
     repair: sql`
       select id, 'repair', no, repair_job.day, repair_job.created_at, repair_job.party_id, null::uuid,
-        case when total_paisa = 0 and closed_on is null then estimate_paisa else total_paisa end, ${leftToPayPaisaSql},
+        case when total_paisa = 0 and closed_on is null then estimate_paisa else total_paisa end, ${duePaisaSql},
         case when voided_at is not null then 'void' when closed_on is null then 'open'
           when status = 'returned_unrepaired' and ${duePaisaSql} = 0 then 'returned' ${dueOrPaidSql}
       from repair_job left join debt on debt.shop_id = repair_job.shop_id and document_id = id
@@ -140,8 +138,8 @@ const containsNumberSql = (textSql: Sql, number: string) =>
   sql`strpos(replace(lower(${textSql}), '-', ''), ${number}) > 0`
 
 /**
- * The part of the `with` clause for a search: it finds the parties that match the search text, and the bill lines with a matching
- * IMEI or serial number.
+ * The `with` clause of the search: it finds the parties that match the search text, and the bill lines with a matching IMEI or
+ * serial number.
  */
 function searchMatchesCteSql(shop: string, q: string): Sql {
   const number = normalizeNumber(q)
@@ -149,7 +147,7 @@ function searchMatchesCteSql(shop: string, q: string): Sql {
     select id, ${rawSql(billKind)}_id as bill_id from ${rawSql(billKind)}_line
     where shop_id = ${shop} and device_id = any(array(select id from unit)))`
   return sql`
-    , people as materialized (select id from party where shop_id = ${shop} and ${partyMatchesSql(q)}),
+    with people as materialized (select id from party where shop_id = ${shop} and ${partyMatchesSql(q)}),
     unit as materialized (
       -- The first condition is fast, but also finds barcodes and locations.
       select id from device where shop_id = ${shop} and strpos(replace(search, '-', ''), ${number}) > 0

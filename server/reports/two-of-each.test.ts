@@ -123,7 +123,7 @@ test('a report names who did it, for whom and from which account', async () => {
   ])
   expect.soft(pick((await read('/reports/day')).items, 'sold_by')).toEqual(Array(4).fill(['salesman']))
   const invoices = await read('/invoices')
-  expect.soft([invoices.to_get, invoices.to_give]).toEqual([350, 0])
+  expect.soft([invoices.to_get, invoices.to_give]).toEqual([500, 150])
   expect.soft(pick(invoices.rows.slice(-2), 'party_name', 'total')).toEqual([
     ['Ali', 26_000],
     ['Zain', 20_000],

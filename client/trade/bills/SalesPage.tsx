@@ -1,7 +1,6 @@
 import { Plus } from 'lucide-react'
 import { memo } from 'react'
 import { useNavigate } from 'react-router'
-import { subtractRupees } from '../../../contract/money.ts'
 import type { SaleRow } from '../../../contract/trade/sales.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
@@ -76,8 +75,7 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const mayDelete = useIsOwnerOrManager()
-  const { id, no, status } = sale
-  const leftToPay = subtractRupees(sale.balance_due, sale.held)
+  const { id, no, status, balance_due } = sale
   return (
     <ListRow
       wrap
@@ -95,7 +93,7 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
         <span className="flex flex-col items-end gap-0.5 @xl/list:flex-row-reverse @xl/list:items-center @xl/list:gap-2 @4xl/list:min-w-52">
           <span className="flex flex-col items-end @xl/list:min-w-28">
             <MoneyAmount value={sale.total} tone="ink" />
-            {leftToPay > 0 && <DirectedAmount value={leftToPay} caption="inv.state.due" size="sm" />}
+            {balance_due > 0 && <DirectedAmount value={balance_due} caption="inv.state.due" size="sm" />}
           </span>
           <SaleStatusBadge status={status} />
         </span>

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { sumOf } from '../../../contract/money.ts'
-import type { InvoiceRow } from '../../../contract/reports/invoices.ts'
 import type {
   OpenBalances,
   PartyJourney,
@@ -322,7 +321,7 @@ test('money for the phones of a bill pays them in full, and nothing else on the 
   expect((await owner.get(`/parties/${ali.id}/units`)).body).toMatchObject({ receivable: 0, other: 1_500 })
 })
 
-test('of his money that the shop holds each phone, and the list of invoices, says as much as its bill', async () => {
+test('of his money that the shop holds each phone says as much as its bill', async () => {
   const { owner } = await startShop()
   const ali = await addParty(owner)
   const sellPhones = async (...phones: Named[]) =>
@@ -344,11 +343,6 @@ test('of his money that the shop holds each phone, and the list of invoices, say
       bills.map(async ({ id }) => (await owner.get(`/sales/${id}`)).body.held),
     )
     expect(await due()).toEqual(ofBills)
-    const { rows, to_get } = await expectOk<{ rows: InvoiceRow[]; to_get: number }>(
-      owner.get('/invoices?kind=sale'),
-    )
-    expect(rows.map(({ total, due }) => total - due).reverse()).toEqual(ofBills)
-    expect(to_get).toBe(200_000 - sumOf(ofBills, (amount) => amount))
     const ofPhones = await Promise.all(
       bills.flatMap(({ lines }) =>
         lines.map(async ({ id, device_id }) => {
@@ -376,7 +370,6 @@ test('of his money that the shop holds each phone, and the list of invoices, say
     [50_000, 50_000, 75_000],
     [50_000, 50_000, 25_000, 25_000],
   ])
-  expect((await owner.get('/invoices?kind=sale&state=paid')).body.rows).toEqual([])
 })
 
 test('the journey tells how things stood on a day: a later return has not happened yet', async () => {

@@ -11,7 +11,7 @@ import {
   shopStaff,
 } from '../../core/http/requests.ts'
 import { nextPageSql } from '../../core/pagination.ts'
-import { coveredTableSql, leftToPayPaisaSql, readLeftToPay } from '../../money/left-to-pay.ts'
+import { readLeftToPay } from '../../money/left-to-pay.ts'
 import {
   billStateTokenSql,
   duePaisaSql,
@@ -78,10 +78,7 @@ async function listPurchases(tx: Transaction, { shop }: Asker, { before }: Reque
   return new JsonAnswer(
     await listJsonChunks(
       tx,
-      sql`
-      with ${coveredTableSql(shop)}
-      select ${purchaseRowColumns}, rupees(${duePaisaSql} - ${leftToPayPaisaSql}) as held
-      from purchase ${withDebt('purchase')} where ${pageSql}`,
+      sql`select ${purchaseRowColumns} from purchase ${withDebt('purchase')} where ${pageSql}`,
     ),
   )
 }

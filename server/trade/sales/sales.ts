@@ -14,7 +14,7 @@ import {
 } from '../../core/http/requests.ts'
 import { nextPageSql } from '../../core/pagination.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
-import { coveredTableSql, leftToPayPaisaSql, readLeftToPay } from '../../money/left-to-pay.ts'
+import { readLeftToPay } from '../../money/left-to-pay.ts'
 import { phoneOrCitySql } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { listMovedUnits, refuseUnitsBoughtByBranch } from '../../stock/moves.ts'
@@ -130,8 +130,7 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
     await listJsonChunks(
       tx,
       sql`
-      with ${coveredTableSql(shop)}
-      select ${saleRowColumns}, rupees(${duePaisaSql} - ${leftToPayPaisaSql}) as held, (
+      select ${saleRowColumns}, (
           -- List identical phones once.
           select json_agg(json_build_object(${lineNameFields}) order by position)
           from (select distinct on (label, device_id is null) label, device_id, position ${fromSaleLines} order by label, device_id is null, position) line

@@ -1,6 +1,5 @@
 import { memo } from 'react'
 import { useNavigate } from 'react-router'
-import { subtractRupees } from '../../../../contract/money.ts'
 import type { PurchaseRow } from '../../../../contract/trade/purchases.ts'
 import { usePaginatedList } from '../../../foundation/connection/paginatedLists.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
@@ -48,8 +47,7 @@ const PurchaseListRow = memo(({ purchase }: { purchase: PurchaseRow }) => {
   const { dir } = useUiLanguage()
   const navigate = useNavigate()
   const mayCorrect = useIsOwnerOrManager()
-  const { id, no, kind, balance_due = 0, held = 0 } = purchase
-  const leftToPay = subtractRupees(balance_due, held)
+  const { id, no, kind, balance_due = 0 } = purchase
   const isDeleted = purchase.status === 'voided'
   return (
     <ListRow
@@ -72,7 +70,7 @@ const PurchaseListRow = memo(({ purchase }: { purchase: PurchaseRow }) => {
         <span className="flex flex-col items-end">
           {purchase.total !== undefined && <MoneyAmount value={purchase.total} tone="ink" />}
           <BoughtGoods goods={purchase.goods} />
-          {leftToPay > 0 && <DirectedAmount value={-leftToPay} caption="inv.state.toPay" size="sm" />}
+          {balance_due > 0 && <DirectedAmount value={-balance_due} caption="inv.state.toPay" size="sm" />}
         </span>
       }
       onClick={() => navigate(`/purchases/${id}`)}
