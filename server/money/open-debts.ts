@@ -29,11 +29,11 @@ interface OpenDebtRow extends Omit<OpenDebt, 'asked_from'> {
 }
 
 /**
- * SQL for whether a row of `debt` is money that the shop has paid in advance. Only somebody who sells to the shop can have got an
- * advance: a customer owes what he was given.
+ * SQL for whether a row of `debt` is money that the shop has paid in advance, for example to a dealer. A customer owes what he was
+ * given, also if he sells to the shop, too.
  */
 export const isAdvanceSql = (shop: string) =>
-  sql`(document_type = 'payment' and direction = 'in' and party_id in (select id from party where shop_id = ${shop} and kinds <> '{customer}'))`
+  sql`(document_type = 'payment' and direction = 'in' and party_id in (select id from party where shop_id = ${shop} and 'customer' <> all(kinds)))`
 
 /**
  * Lists what is open on a khata, old balances first, and then by age. Each installment of a sale is a debt of its own. A credit on

@@ -167,9 +167,9 @@ test('who is late with an installment is also asked for the next one when it is 
   expect(await readDue()).toBe(0)
 })
 
-test('nobody is asked for what he was paid in advance, or for less than a rupee', async () => {
+test('a dealer is not asked for what he was paid in advance, and nobody for less than a rupee', async () => {
   const owner = await openOn('2031-01-10')
-  const { id: party_id } = await addParty(owner, 'Hamza')
+  const { id: party_id } = await addParty(owner, 'Hamza', { kinds: ['supplier'] })
   const readRow = async () => (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]
   const pay = (direction: string, amount: number) =>
     expectOk(owner.post('/payments', { party_id, direction, amount }))
@@ -183,9 +183,9 @@ test('nobody is asked for what he was paid in advance, or for less than a rupee'
   expect(await readRow()).toMatchObject({ due: 0, due_on: '2031-05-10' })
 })
 
-test('a customer is asked for what he was given, since he has no goods to give for it', async () => {
+test('a customer is asked for what he was given, also if he sells to the shop, too', async () => {
   const owner = await openOn('2031-01-10')
-  const { id: party_id } = await addParty(owner, 'Ali', { kinds: ['customer'] })
+  const { id: party_id } = await addParty(owner, 'Ali', { kinds: ['customer', 'supplier'] })
   const pay = (direction: string) => expectOk(owner.post('/payments', { party_id, direction, amount: 5_000 }))
   const readDue = async () =>
     (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))).map(({ due }) => due)
