@@ -82,10 +82,12 @@ export async function listDebtors(
         ${partyFilterSql(sql`party_id`)}
       group by party_id
     ),
-    -- Without what the shop has paid in advance: the party owes goods for it, not money.
+    -- For whom the shop has paid in advance: what the party owes without the advance, because it owes goods for that, not money.
     owed as (
-      select party_id, sum(case direction when 'in' then due_paisa else credit_paisa end)::bigint as paisa from debt
-      where shop_id = ${shop} and not ${isAdvanceSql(shop)} and settled_paisa <> amount_paisa ${partyFilterSql(sql`party_id`)}
+      select party_id, sum(case when ${isAdvanceSql(shop)} then 0 when direction = 'in' then due_paisa else credit_paisa end)::bigint as paisa
+      from debt where shop_id = ${shop} and settled_paisa <> amount_paisa and party_id in (
+        select party_id from debt where shop_id = ${shop} and due_paisa > 0 and ${isAdvanceSql(shop)} ${partyFilterSql(sql`party_id`)}
+      )
       group by party_id
     ),
     reminded as (
@@ -95,7 +97,7 @@ export async function listDebtors(
     select id as party_id, name, name_ur, phone, ${phoneOrCitySql} as phone_or_city, least(balance_paisa, owed.paisa) as owed_paisa, ${day}::date - last_entry_on as days_since,
       moment(reminded.at) as last_reminded_at, coalesce(promised_lending_paisa, 0) as promised_lending_paisa,
       coalesce(overdue_lending_paisa, 0) as overdue_lending_paisa, promised_on, coalesce(promised_bills, '[]') as promised_bills
-    from party join owed on owed.party_id = party.id left join reminded on record_id = party.id left join promised on promised.party_id = party.id
+    from party left join owed on owed.party_id = party.id left join reminded on record_id = party.id left join promised on promised.party_id = party.id
     where shop_id = ${shop} and least(balance_paisa, owed.paisa) >= ${minReminderPaisa} ${partyFilterSql(sql`id`)}
       ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : emptySql}
     order by last_entry_on, balance_paisa desc, id`,
