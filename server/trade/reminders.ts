@@ -54,7 +54,7 @@ interface OwingParty {
 export type Debtor = OwingParty & Claims
 
 /** Nobody is asked for less than a rupee. It remains if a bill with tax is paid in whole rupees. */
-const minReminderPaisa = 100
+export const minReminderPaisa = 100
 
 /**
  * Lists the parties that owe the shop money that is due. The party whose khata has been without a new entry for longest comes

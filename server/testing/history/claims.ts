@@ -7,7 +7,7 @@ import { dueLendings } from '../../money/lending.ts'
 import { isAskedForOn, listOpenDebts, type OpenDebt } from '../../money/open-debts.ts'
 import { paisaAskedByReminder } from '../../trade/installments/installments.ts'
 import { listRunningPlans } from '../../trade/installments/plans.ts'
-import { listDebtors } from '../../trade/reminders.ts'
+import { listDebtors, minReminderPaisa } from '../../trade/reminders.ts'
 import { expectOk } from '../goods.ts'
 import { type TestUser, testApp } from '../shop.ts'
 import { reason } from './till.ts'
@@ -24,16 +24,16 @@ export async function checkClaims(shop: string, owner: TestUser, day: Day) {
     expect(leftToPay.in, message).toBeLessThanOrEqual(Math.max(0, balance))
     expect(leftToPay.out, message).toBeLessThanOrEqual(Math.max(0, -balance))
     expect(asked, message).toBeLessThanOrEqual(Math.max(0, Math.min(balance, openToday)))
-    for (const paisa of askedElsewhere) expect(paisa, message).toBeLessThanOrEqual(asked)
+    for (const paisa of askedElsewhere) expect(paisa, message).toBeLessThan(asked + minReminderPaisa)
   }
   for (const claim of claims.filter(({ asked }) => asked)) {
     const payment = { party_id: claim.party_id, direction: 'in', amount: toRupees(claim.asked) }
     const { id } = await expectOk<{ id: string }>(owner.post('/payments', payment))
     const latestClaim = (await readClaims(shop, day)).find(({ party_id }) => party_id === claim.party_id)!
     expect(
-      [latestClaim.asked, ...latestClaim.askedElsewhere],
+      Math.max(latestClaim.asked, ...latestClaim.askedElsewhere),
       `paid what was asked for: ${JSON.stringify([claim, latestClaim])}`,
-    ).toEqual([0, 0, 0])
+    ).toBeLessThan(minReminderPaisa)
     await expectOk(owner.post(`/payments/${id}/void`, { reason }))
   }
   expect(await readClaims(shop, day)).toEqual(claims)

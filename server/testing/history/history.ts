@@ -175,8 +175,10 @@ export async function openBranches(): Promise<[Branch, Branch]> {
     )
   await expectOk(secondShop.owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
   for (const { owner } of [shop, secondShop]) {
-    for (const name of ['Ali', 'Hamza', 'Sana', 'Zain'])
+    for (const name of ['Ali', 'Sana', 'Zain'])
       await addParty(owner, name, { kinds: ['customer', 'supplier', 'technician'] })
+    // Only somebody who is no customer can be paid in advance.
+    await addParty(owner, 'Hamza', { kinds: ['supplier', 'technician'] })
     // A payment can create a money account, which stays when the payment is undone. Create these accounts now, because the test
     // compares the books before a payment with those after its undo.
     const payments = [
