@@ -2,20 +2,27 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { expect, test } from 'vitest'
 
-test('what the docs name stands in the code under that name', () => {
+test('what the docs name or quote stands so in the code', () => {
   const files = ['client', 'contract', 'journeys', 'scripts', 'server'].flatMap((folder) =>
     readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((file) => `${folder}/${file}`),
   )
   const names = new Set([...files, ...readdirSync('.')].map((file) => basename(file)))
+  const lines = new Set([''])
   for (const file of files)
-    if (/\.(tsx?|sql|css)$/.test(file))
-      for (const word of readFileSync(file, 'utf8').match(/[$\w]+/g) ?? []) names.add(word)
+    if (/\.(tsx?|sql|css)$/.test(file)) {
+      const code = readFileSync(file, 'utf8')
+      for (const word of code.match(/[$\w]+/g) ?? []) names.add(word)
+      for (const line of code.split('\n')) lines.add(line.trim())
+    }
 
-  const missingNames = readdirSync('docs').flatMap((file) =>
-    [...readFileSync(`docs/${file}`, 'utf8').matchAll(/`([^`\n]+)`/g)]
+  const missing = readdirSync('docs').flatMap((file) => {
+    const doc = readFileSync(`docs/${file}`, 'utf8')
+    const missingNames = [...doc.matchAll(/`([^`\n]+)`/g)]
       .flatMap(([, quotedText]) => quotedText!.match(/[\w.-]+\.(tsx?|sql|css)\b|\b\w*[a-z][A-Z]\w*/g) ?? [])
       .filter((name) => !names.has(name))
-      .map((name) => `${file}: ${name}`),
-  )
-  expect(missingNames).toEqual([])
+    const quotedCode = [...doc.matchAll(/```tsx?\n(.*?)```/gs)].map(([, code]) => code).join('\n')
+    const missingLines = quotedCode.split('\n').filter((line) => !lines.has(line.trim()))
+    return [...missingNames, ...missingLines].map((text) => `${file}: ${text}`)
+  })
+  expect(missing).toEqual([])
 })
