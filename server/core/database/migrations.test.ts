@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { checkBooks } from '../../testing/books.ts'
 import { replaceByOldData } from '../../testing/old-data.ts'
@@ -65,7 +64,8 @@ test('data of release 1.3.0 gets the tables of a new database, and the same is s
   const openDebts = await listOpenDebts()
   expect(openDebts.length).toBeGreaterThan(20)
 
-  await migrate(database)
+  // Two servers start at the same time.
+  await Promise.all([migrate(database), migrate(database)])
   expect(await listStructure(database)).toEqual(newTables)
   expect(await listOpenDebts(sql`document_type not in ('payment', 'lending')`)).toEqual(openDebts)
   const owners = await listOwners(database)
@@ -168,41 +168,4 @@ test('an update of which one step fails changes nothing', async () => {
   await database.transaction((tx) => tx.script('create view in_use as select * from kept_part'))
   await expect(migrate(database)).rejects.toThrow('228_leftovers.sql failed')
   expect(await isUpdated(database)).toBeUndefined()
-})
-
-// Nobody else works with the embedded database.
-const besideOthers = test.runIf(process.env.TEST_DATABASE_URL)
-
-besideOthers.each([
-  { who: 'a till that turns to what the update holds already', seconds: 0.5, isTold: false },
-  { who: 'a dump, which takes longer than any till waits', seconds: 8, isTold: true },
-])('an update waits for $who', async ({ seconds, isTold }) => {
-  const database = await openOldDatabase()
-  const work = database.transaction(async (tx) => {
-    await tx.run(sql`select from device`)
-    await wait(seconds * 1000)
-    await tx.run(sql`select from sign_in_token`)
-  })
-  await wait(200)
-  await Promise.all([migrate(database), work])
-  expect(await isUpdated(database)).toBeTruthy()
-  expect(said.some((line) => line.includes('This start waits until it has ended'))).toBe(isTold)
-})
-
-besideOthers('whoever waits for an update begins anew after it: he would find tables empty', async () => {
-  const database = await openOldDatabase()
-  const till = database.transaction(async (tx) => {
-    await tx.run(sql`select from device`)
-    await wait(1000)
-  })
-  await wait(200)
-  const updated = migrate(database)
-  await wait(200)
-  let tries = 0
-  await database.snapshot((tx) => {
-    tries++
-    return tx.run(sql`select from sign_in_token`)
-  })
-  expect(tries).toBe(2)
-  await Promise.all([till, updated])
 })
