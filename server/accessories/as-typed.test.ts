@@ -191,20 +191,6 @@ test.each<{
   },
 )
 
-test('a sale from before movements kept how they were valued costs what it did, however the shop values its items since', async () => {
-  const { shop, choose, write } = await startWithCables(10, 100, 'avg')
-  await expectOk(write('purchase', [[10, 200]]))
-  const sale = await expectOk<{ id: string }>(write('sale', [[5, 300]]))
-  const { database } = await testApp()
-  await database.transaction(async (tx) => {
-    await tx.run(sql`update item_movement set valuation = null where shop_id = ${shop}`)
-    await tx.run(sql`update shop set earlier_valuation = null where id = ${shop}`)
-  })
-  await choose({ valuation: 'fifo' })
-  await expectOk(write('sale', [[5, 300]], sale.id))
-  expect(await readLedger(shop)).toMatchObject({ inventory: 2250, cogs: 750 })
-})
-
 test('what was sold by the average comes back into a shop that values batch by batch, and has sold past zero', async () => {
   const { shop, owner, choose, write } = await startWithCables(3, 1000, 'avg')
   await expectOk(write('purchase', [[3, 100]]))
@@ -226,7 +212,7 @@ test('a purchase can be deleted where release 1.0.1 had levelled the batches, wh
   const { database } = await testApp()
   await database.transaction((tx) =>
     tx.run(sql`
-      update item_movement set valuation = null, pieces_by_batch = jsonb_path_query_array(pieces_by_batch, '$[*] ? (@.qty > 0)')
+      update item_movement set pieces_by_batch = jsonb_path_query_array(pieces_by_batch, '$[*] ? (@.qty > 0)')
       where shop_id = ${shop}`),
   )
   await expectOk(remove(`/purchases/${purchase.id}`))
@@ -273,7 +259,7 @@ test('pieces of two sales come back after release 1.0.1 had deleted an earlier o
   const { database } = await testApp()
   await database.transaction(async (tx) => {
     await tx.run(sql`
-      update item_movement movement set valuation = null, pieces_by_batch = coalesce(
+      update item_movement movement set pieces_by_batch = coalesce(
         (select pieces_by_batch from item_movement undone where undone.shop_id = movement.shop_id and undone.id = movement.undoes_id), pieces_by_batch
       )
       where shop_id = ${shop}`)

@@ -316,7 +316,7 @@ function createHistory(item: Item, pastMovements: Movement[], valuation: Valuati
       id: movement.id,
       place: movement.place,
       qty: movement.qty_delta,
-      valuation: movement.valuation ?? valuation,
+      valuation: movement.valuation,
       returnedStepId: movement.undoes,
       ...piecesForStep(movement),
     }))
@@ -382,7 +382,7 @@ function findReplacedVersion(item: Item, movements: Movement[]) {
   const arrivals = replacedMovements.filter(({ undoes, qty_delta }) => !undoes && qty_delta > 0)
   return {
     place: Math.min(...replacedMovements.map(({ place }) => place)),
-    ...(firstMovement.valuation && { valuation: firstMovement.valuation }),
+    valuation: firstMovement.valuation,
     replacedBatches: item.batches.filter(({ id }) =>
       arrivals.some(({ pieces_by_batch }) => pieces_by_batch[0]?.batch === id),
     ),
@@ -464,7 +464,7 @@ interface Movement extends MovedItem, PreviousPrices {
   place: number
   pieces_by_batch: BatchPieces[]
   difference: Paisa
-  valuation: Valuation | null
+  valuation: Valuation
   undoes: string | null
   is_return: boolean
   is_replaced: boolean
@@ -498,7 +498,7 @@ async function listPastMovements(
           -- A return stores the batches of its pieces. Go back to the sale only if these batches are incomplete, may be wrong, or came
           -- in after the sale: then the pieces may have been sold from others.
           and (movement.reason <> 'return' or movement.original_seq is not null or movement.qty_after < movement.qty_delta
-            or movement.pieces_by_batch @? '$[*] ? (@.qty < 0)' or undone.valuation is null and ${piecesByBatchSql('movement')} is distinct from ${piecesByBatchSql('undone')}
+            or movement.pieces_by_batch @? '$[*] ? (@.qty < 0)' or ${piecesByBatchSql('movement')} is distinct from ${piecesByBatchSql('undone')}
             or exists (
               select from item_movement arrival
               where arrival.shop_id = ${shop} and coalesce(arrival.original_seq, arrival.seq) > coalesce(undone.original_seq, undone.seq)
@@ -509,8 +509,7 @@ async function listPastMovements(
       ) earlier where earlier.seq < since.seq
     )
     select id, item_id as item, coalesce(original_seq, seq) as place, qty_delta, value_paisa, pieces_by_batch, cost_correction_paisa as difference,
-      coalesce(valuation, (select earlier_valuation from shop where id = ${shop})) as valuation, undoes_id as undoes,
-      reason = 'return' as is_return, document_id is not distinct from ${replacedDocumentId} as is_replaced, reservations,
+      valuation, undoes_id as undoes, reason = 'return' as is_return, document_id is not distinct from ${replacedDocumentId} as is_replaced, reservations,
       case when document_type = 'branch_transfer' and qty_delta < 0 and undoes_id is null then (
         select concat(name, ' (', no, ')') from branch_transfer join shop on shop.id = to_shop_id
         where shop_id = ${shop} and branch_transfer.id = document_id

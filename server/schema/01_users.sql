@@ -36,8 +36,6 @@ create table shop (
   settings jsonb not null default '{}',
   -- Which messages are sent, and to whom (contract/settings/messages.ts).
   notification_settings jsonb not null default '{}',
-  -- The valuation ('avg' or 'fifo') of movements that don't store their own. Null: the shop's present setting.
-  earlier_valuation text,
   created_at timestamptz not null default now()
 );
 create index shop_business on shop (business_id);

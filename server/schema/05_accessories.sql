@@ -150,8 +150,8 @@ create table item_movement (
   qty_after int not null,
   -- The stock value that the movement's document posts. Positive: the value came in.
   value_paisa bigint not null,
-  -- How the cost of the pieces that left was calculated: 'avg' or 'fifo'. Null: by the shop's present setting.
-  valuation text,
+  -- How the cost of the pieces that left was calculated: 'avg' or 'fifo'.
+  valuation text not null,
   -- Corrects the cost of earlier sales. Positive: the sold pieces cost more than was booked.
   cost_correction_paisa bigint not null default 0,
   -- The batches that the movement filled or emptied, for undoing it: [{ batch, qty, value }].

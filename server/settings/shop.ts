@@ -26,8 +26,7 @@ export const shopSettings = (files: FileStore) =>
         update shop set name = coalesce(${name ?? null}, name),
           -- Null leaves the Urdu name unchanged, unless the shop is renamed: it would keep its old name on Urdu papers.
           name_ur = coalesce(${name_ur ?? null}, case when coalesce(${name ?? null}, name) = name then name_ur end),
-          city = case when ${city !== undefined} then ${city ?? null} else city end,
-          earlier_valuation = coalesce(earlier_valuation, ${previousSettings.item_prefs.valuation})
+          city = case when ${city !== undefined} then ${city ?? null} else city end
         where id = ${asker.shop}`)
       await tx.run(sql`
         update business set fingerprint_staff = coalesce(${fingerprint_staff ?? null}, fingerprint_staff)

@@ -64,9 +64,15 @@ test('data of release 1.3.0 gets the tables of a new database, and the same is s
   const openDebts = await listOpenDebts()
   expect(openDebts.length).toBeGreaterThan(20)
 
+  // Movements of release 1.0 have no valuation. Both shops calculated by the average then, and one has changed since.
+  await database.transaction((tx) => tx.run(sql`update item_movement set valuation = null`))
+
   // Two servers start at the same time.
   await Promise.all([migrate(database), migrate(database)])
   expect(await listStructure(database)).toEqual(newTables)
+  expect(
+    await database.transaction((tx) => tx.list(sql`select distinct valuation from item_movement`)),
+  ).toEqual([{ valuation: 'avg' }])
   expect(await listOpenDebts(sql`document_type not in ('payment', 'lending')`)).toEqual(openDebts)
   const owners = await listOwners(database)
   expect(owners).toHaveLength(2)

@@ -10,7 +10,7 @@ const migrationsFolder = new URL('../../migrations/', import.meta.url)
  * The last migration whose changes the schema already contains. A new database is created from the schema, and then runs only the
  * later migrations.
  */
-const lastMigrationInSchema = 228
+const lastMigrationInSchema = 229
 
 /** The last migration of release 1.3.0. Data that lacks it is refused. */
 const oldestAcceptedMigration = 224
