@@ -6,18 +6,12 @@ import { type Database, sql, type Transaction } from './database.ts'
 const schemaFolder = new URL('../../schema/', import.meta.url)
 const migrationsFolder = new URL('../../migrations/', import.meta.url)
 
-/**
- * The last migration whose changes the schema already contains. A new database is created from the schema, and then runs only the
- * later migrations.
- */
-const lastMigrationInSchema = 229
-
 /** The last migration of release 1.3.0. Data that lacks it is refused. */
 const oldestAcceptedMigration = 224
 
 /**
- * Creates the tables of a new database from the schema, and runs all missing migrations. This is one transaction: if a step fails,
- * nothing has changed. `beforeChange` runs first if the database has data.
+ * Creates the tables of a new database from the schema, or runs all migrations that older data lacks. This is one transaction: if a
+ * step fails, nothing has changed. `beforeChange` runs first if the database has data.
  *
  * `docs/server.md` has the rules for migrations.
  */
@@ -42,38 +36,34 @@ export async function migrate(database: Database, beforeChange?: (firstMigration
   })
 }
 
-/** The first step of a new database. */
-const schemaCreationStep = `${lastMigrationInSchema}_schema`
-
 const migrationNumber = (migration: string) => Number.parseInt(migration, 10)
 
 async function listMigrations(tx: Transaction) {
   const files = await listFiles(migrationsFolder)
-  const listLaterThan = (number: number) => files.filter((name) => migrationNumber(name) > number)
+  const lastNumber = migrationNumber(files.at(-1)!)
   const finishedMigrations = await tx.list<{ name: string }>(sql`select name from migration`)
-  if (!finishedMigrations.length)
-    return { isNew: true, missing: [schemaCreationStep, ...listLaterThan(lastMigrationInSchema)] }
+  // The schema contains the changes of all migrations.
+  if (!finishedMigrations.length) return { isNew: true, missing: [`${lastNumber}_schema`] }
 
-  const latestNumber = Math.max(...finishedMigrations.map(({ name }) => migrationNumber(name)))
-  if (latestNumber < oldestAcceptedMigration)
+  const dataNumber = Math.max(...finishedMigrations.map(({ name }) => migrationNumber(name)))
+  if (dataNumber < oldestAcceptedMigration)
     throw new StartRefusal(
       'This data is from a release before 1.3.0: open it once with release 1.3.0, then with this one. Nothing was changed.',
     )
-  if (latestNumber > Math.max(lastMigrationInSchema, ...files.map(migrationNumber)))
+  if (dataNumber > lastNumber)
     throw new StartRefusal(
-      `This data was written by a newer Veltora (it knows migration ${latestNumber}). Update this one. Nothing was changed.`,
+      `This data was written by a newer Veltora (it knows migration ${dataNumber}). Update this one. Nothing was changed.`,
     )
-  return { isNew: false, missing: listLaterThan(latestNumber) }
+  return { isNew: false, missing: files.filter((name) => migrationNumber(name) > dataNumber) }
 }
 
 const listFiles = async (folder: URL) =>
   (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort()
 
 async function runMigration(tx: Transaction, name: string) {
-  const files =
-    name === schemaCreationStep
-      ? (await listFiles(schemaFolder)).map((file) => new URL(file, schemaFolder))
-      : [new URL(name, migrationsFolder)]
+  const files = name.endsWith('.sql')
+    ? [new URL(name, migrationsFolder)]
+    : (await listFiles(schemaFolder)).map((file) => new URL(file, schemaFolder))
   try {
     for (const file of files) await tx.script(await readFile(file, 'utf8'))
   } catch (error) {
