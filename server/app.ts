@@ -69,13 +69,13 @@ export async function buildApp(database: Database, environment: Environment): Pr
   await loadBuiltInCatalogue(database)
   await createVaultKey(environment.DATA_DIR)
   const files = createFileStore(join(environment.DATA_DIR, 'files'))
-  const { checkMachine, isClockRight } = await createMachineCheck(database, environment)
+  const { checkClockAndDisk, isClockRight } = await createMachineCheck(database, environment)
   const updateChannelsAndJobs = async () => {
     await saveAvailableChannels(database, environment)
     await scheduleDailyMessagesOfAllShops(database, isClockRight)
   }
   const services = {
-    checkMachine,
+    checkClockAndDisk,
     database,
     files,
     identify,

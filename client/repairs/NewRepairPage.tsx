@@ -170,7 +170,7 @@ function RepairerChoice({ fieldProps }: { fieldProps: FieldPropsFunction }) {
   const { pick } = useUiLanguage()
   const techniciansQuery = useShopQuery('/api/v1/repairs/technicians')
   const repairerField = fieldProps('repairer')
-  const returnDayField = fieldProps('labBack')
+  const returnDayField = fieldProps('labReturnDay')
   return (
     <>
       <ChoiceCards

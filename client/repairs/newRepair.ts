@@ -12,7 +12,7 @@ import { findFaultNames } from './record.tsx'
 
 /**
  * Returns the initial values of the form. Everything that the user types is stored as text. A `DayOrOffset` is a date, or a number
- * of days from today. `labBack`: the day on which the lab will return the phone. `receivedItems`: what the customer leaves with his
+ * of days from today. `labReturnDay`: the day on which the lab will return the phone. `receivedItems`: what the customer leaves with his
  * phone, such as the charger.
  */
 export const newRepairForm = () => ({
@@ -25,7 +25,7 @@ export const newRepairForm = () => ({
   lab: null as Party | null,
   labTask: '',
   labQuote: '',
-  labBack: 2 as DayOrOffset,
+  labReturnDay: 2 as DayOrOffset,
   estimate: '',
   advance: '',
   readyBy: 1 as DayOrOffset,
@@ -65,7 +65,7 @@ function buildLabRequest(form: RepairForm, faultCodes: FaultCode[] | undefined):
     form.faultText.trim(),
   ]
   const problem = form.labTask.trim() || faultNames.filter(Boolean).join(', ')
-  const expectedBack = resolveDay(form.labBack)
+  const expectedBack = resolveDay(form.labReturnDay)
   return {
     lab_party_id: form.lab!.id,
     quoted_cost: Number(form.labQuote),

@@ -200,7 +200,7 @@ interface CatalogueIds {
  * For a unit that comes from another branch: finds its brand, model, storage and colour in the asker's shop, and adds those that
  * the shop doesn't have yet. Returns their ids. The ids of built-in names are the same in every shop.
  */
-export async function findOrCreateCatalogueIds(
+export async function findOrCreateOwnCatalogueIds(
   tx: Transaction,
   asker: Asker,
   ids: CatalogueIds,

@@ -14,7 +14,7 @@ const hour = 3_600_000
  */
 export const reservedDiskBytes = 64 * 1024 * 1024
 
-export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
+export type CheckClockAndDisk = (tx: Transaction, business: string) => Promise<void>
 
 /**
  * Returns whether the machine's clock can be right for a business: it isn't behind the last saved entry, or the owner confirmed
@@ -33,7 +33,7 @@ export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'busin
 export async function createMachineCheck(
   database: Database,
   { TRUST_CLOCK, DATABASE_URL, DATA_DIR }: Environment,
-): Promise<{ checkMachine: CheckMachine; isClockRight: IsClockRight }> {
+): Promise<{ checkClockAndDisk: CheckClockAndDisk; isClockRight: IsClockRight }> {
   const { latest_entry_at } = await database.transaction((tx) =>
     tx.one<{ latest_entry_at: Date | null }>(sql`
       select max(at) as latest_entry_at from shop, lateral (
@@ -63,7 +63,7 @@ export async function createMachineCheck(
         select 1 as yes from business where id = ${business} and clock_trusted_at <= ${new Date(Date.now() + hour)}`),
     )
 
-  const checkMachine: CheckMachine = async (tx, business) => {
+  const checkClockAndDisk: CheckClockAndDisk = async (tx, business) => {
     if (!(await isClockRight(tx, business))) {
       const [now, last] = [Date.now(), latestEntryTime].map((at) => formatTimestamp(new Date(at)))
       throw new Refusal('clock_behind', { now: now!, last: last! })
@@ -75,5 +75,5 @@ export async function createMachineCheck(
     const { bavail, bsize } = statfsSync(DATA_DIR)
     if (bavail * bsize < reservedDiskBytes) throw diskFullRefusal()
   }
-  return { checkMachine, isClockRight }
+  return { checkClockAndDisk, isClockRight }
 }

@@ -44,7 +44,7 @@ const soldItemsSql = (shop: string, period: Period) => sql`${soldPiecesSql(shop,
 async function readItemsToOrder(tx: Transaction, shop: string): Promise<ItemsToOrder> {
   const groups = await tx.list<ItemsToOrder['groups'][number]>(sql`
     with low as (
-      select item.id, ${itemLabelSql} as name, item.sku, ${shelfPiecesSql(shop)} as qty, reorder_level, avg_cost_paisa, last.party_id, coalesce(last.cost_paisa, avg_cost_paisa) as cost_paisa,
+      select item.id, ${itemLabelSql} as name, item.sku, ${shelfPiecesSql(shop)} as qty, reorder_level, avg_cost_paisa, last_purchase.party_id, coalesce(last_purchase.cost_paisa, avg_cost_paisa) as cost_paisa,
         -- Without a maximum, suggest to fill the shelf up to three times the reorder level.
         greatest(0, coalesce(max_stock, 3 * reorder_level) - ${shelfPiecesSql(shop)}) as suggest_qty
       from item left join lateral (
@@ -52,7 +52,7 @@ async function readItemsToOrder(tx: Transaction, shop: string): Promise<ItemsToO
         from purchase_line line join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
         where line.shop_id = item.shop_id and item_id = item.id and ${isUnreturnedLineSql}
         order by line.day desc, purchase.created_at desc limit 1
-      ) last on true
+      ) last_purchase on true
       where item.shop_id = ${shop} and ${isItemListedSql} and ${isStockLowSql(shop)}
     )
     select party_id, party.name as party_name, rupees(sum(suggest_qty * avg_cost_paisa)::bigint) as estimated_cost,

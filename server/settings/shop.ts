@@ -35,7 +35,7 @@ export const shopSettings = (files: FileStore) =>
 
     on.post(
       '/shops/current/clock',
-      { who: owner, idempotent: true, ignoresClock: true },
+      { who: owner, idempotent: true, skipsClockAndDiskCheck: true },
       async (tx, asker) => {
         await trustClock(tx, asker)
         await logActivity(tx, asker, { action: 'override', entity: 'shop', ref: formatTimestamp(asker.at) })

@@ -194,6 +194,7 @@ function describeStatus({ status, lock_type, current_party_name: name }: Unit): 
     sold: ['already sold', 'بک چکا ہے'],
     returned_to_supplier: ['back with its seller', 'بیچنے والے کو واپس ہو چکا ہے'],
     transferred: ['already sent to another branch', 'دوسری برانچ کو بھیجا جا چکا ہے'],
+    // Only locked phones are taken apart. All others with this status are missing.
     used_for_parts: lock_type
       ? ['taken apart for parts', 'پرزوں کے لیے کھولا جا چکا ہے']
       : ['written off as missing', 'گم ہونے پر اسٹاک سے نکالا جا چکا ہے'],

@@ -5,7 +5,7 @@ export const earlyTapMs = 700
 
 interface Props {
   /** Set this as soon as the user has changed something in the content: his Enter is then meant for it. */
-  isEdited?: boolean
+  isContentEdited?: boolean
   children: ReactNode
 }
 
@@ -13,9 +13,9 @@ interface Props {
  * Ignores taps and Enter for a moment after its content has appeared. Use it only for content that opens by itself: a tap that
  * was meant for the previous screen could confirm an amount that nobody has read.
  */
-export function IgnoreEarlyTaps({ isEdited = false, children }: Props) {
+export function IgnoreEarlyTaps({ isContentEdited = false, children }: Props) {
   const [hasJustAppeared, setHasJustAppeared] = useState(true)
-  const isIgnoring = hasJustAppeared && !isEdited
+  const isIgnoring = hasJustAppeared && !isContentEdited
   useEffect(() => {
     const timer = setTimeout(() => setHasJustAppeared(false), earlyTapMs)
     return () => clearTimeout(timer)

@@ -204,7 +204,7 @@ export function PaymentForm({
   )
   // If the amount is already filled in, a second quick Enter would save the payment before the user has checked it.
   return prefilledAmount ? (
-    <IgnoreEarlyTaps isEdited={amount !== prefilledAmount}>{form}</IgnoreEarlyTaps>
+    <IgnoreEarlyTaps isContentEdited={amount !== prefilledAmount}>{form}</IgnoreEarlyTaps>
   ) : (
     form
   )

@@ -7,7 +7,7 @@ import { logActivity } from '../activity.ts'
 import { type Database, dryRun, sql, type Transaction } from '../database/database.ts'
 import { version } from '../environment.ts'
 import type { FileStore } from '../files.ts'
-import type { CheckMachine } from '../machine.ts'
+import type { CheckClockAndDisk } from '../machine.ts'
 import { DeferredAnswer, FileAnswer, sendAnswer, toReceivedAnswer } from './answers.ts'
 import { isId, readRequestContent, readUpload } from './content.ts'
 import { checkAnswer } from './contract-check.ts'
@@ -53,7 +53,7 @@ interface Services {
   files: FileStore
   identify: Identify
   /** Refuses writes while the machine's clock is wrong or its disk is full. */
-  checkMachine: CheckMachine
+  checkClockAndDisk: CheckClockAndDisk
   findLateWriteTimestamp: (tx: Transaction, asker: Asker, madeAt: Date) => Promise<Date>
   /** Compares every answer with the contract. Only for tests, because it is slow. */
   checksAnswers: boolean
@@ -165,11 +165,11 @@ async function runRoute(services: Services, endpoint: Endpoint, request: Fastify
 }
 
 async function receiveUpload(context: RequestContext, maxMegabytes: number): Promise<Upload> {
-  const { checkMachine, database } = context.services
+  const { checkClockAndDisk, database } = context.services
   // Check the user and the free disk space before receiving the file. The database needs some free space.
   const sender = await context.openTransaction(async (tx) => {
     const asker = await findAsker(context, tx)
-    await checkMachine(tx, asker.business)
+    await checkClockAndDisk(tx, asker.business)
     return asker
   })
   const upload = await readUpload(context.request, maxMegabytes)
@@ -279,13 +279,13 @@ export const lockBusinessForWrite = (tx: Transaction, business: string) =>
 /** Prepares a transaction that writes: checks the machine's clock and disk, and locks the business. */
 async function prepareWrite(
   tx: Transaction,
-  { checkMachine }: Services,
-  { who, ignoresClock }: AnyRoute,
+  { checkClockAndDisk }: Services,
+  { who, skipsClockAndDiskCheck }: AnyRoute,
   asker: Asker,
 ) {
   // Only a route that needs a shop has a business to lock.
   if (who.needs !== 'shop') return
-  if (!ignoresClock) await checkMachine(tx, asker.business)
+  if (!skipsClockAndDiskCheck) await checkClockAndDisk(tx, asker.business)
   await lockBusinessForWrite(tx, asker.business)
   // The request may have waited for the lock. Update its timestamp, so that it is later than that of the previous write.
   Object.assign(asker, timestampAndDay(new Date()))

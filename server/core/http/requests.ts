@@ -45,8 +45,8 @@ interface Route<A extends Visitor, Request> {
    * (`books/days.ts`).
    */
   acceptsLateWrites?: true
-  /** Allowed even if the machine's clock is behind the last saved entry. */
-  ignoresClock?: true
+  /** Allowed even if the machine's clock is behind the last saved entry, or its disk is full. */
+  skipsClockAndDiskCheck?: true
   /** Tells the browser to delete its cached answers. */
   endsSession?: true
   /** The route needs much memory, so only a few such requests run at the same time (`export-queue.ts`). */

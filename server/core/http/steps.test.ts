@@ -36,7 +36,7 @@ async function openRoute(
   const house = {
     database,
     identify: async () => ({ user, signInId: '', shop: shop.id, business: business.id }),
-    async checkMachine() {},
+    async checkClockAndDisk() {},
     checksAnswers,
   } as unknown as Parameters<typeof registerEndpoints>[1]
   const address = {

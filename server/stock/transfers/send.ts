@@ -6,7 +6,7 @@ import { findOrCreateBranchItems, hideUnusedItems } from '../../accessories/bran
 import { listItemBlockers, moveItems } from '../../accessories/moves.ts'
 import type { ItemCause } from '../../accessories/plan-moves.ts'
 import { credit, debit, postEntry } from '../../books/ledger.ts'
-import { findOrCreateCatalogueIds } from '../../catalogue/catalogue.ts'
+import { findOrCreateOwnCatalogueIds } from '../../catalogue/catalogue.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { allocateDocumentNumber } from '../../core/document-numbers.ts'
@@ -62,7 +62,7 @@ export async function sendGoods(
  * there.
  */
 async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Promise<TransferLine[]> {
-  const { from, to, document, toShopData } = transfer
+  const { from, to, document, departureData } = transfer
   const returningUnits = await listReturningUnits(tx, from, to, units)
   const numbers = units.flatMap((unit) => {
     const returningUnit = returningUnits.get(unit)
@@ -75,7 +75,7 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
   )
   if (unitWithSameNumber)
     throw new Refusal('already_in_branch', {
-      branch: toShopData.to_shop,
+      branch: departureData.to_shop,
       ...describeUnitState(unitWithSameNumber),
     })
   await applyUnitEvents(
@@ -85,7 +85,7 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
       unit,
       type: 'transferred_out',
       document,
-      data: toShopData,
+      data: departureData,
       // Save the present details in the history. When the unit comes back, they show what other branches have changed.
       changes: { ...detailsOf(unit), asking_paisa: unit.asking_paisa },
     })),
@@ -146,7 +146,7 @@ async function listReturningUnits(
     const { barcode, location, ...details } = detailsOf(unit)
     const currentDetails = {
       ...details,
-      ...(await findOrCreateCatalogueIds(tx, to, unit)),
+      ...(await findOrCreateOwnCatalogueIds(tx, to, unit)),
       asking_paisa: unit.asking_paisa,
     }
     const detailsWhenSent = { ...record, ...details_before }
@@ -164,7 +164,7 @@ async function listReturningUnits(
  */
 async function receiveReturningUnits(
   tx: Transaction,
-  { from, to, document, fromShopData }: Transfer,
+  { from, to, document, arrivalData }: Transfer,
   returningUnits: ReturningUnits,
 ) {
   await applyUnitEvents(
@@ -176,7 +176,7 @@ async function receiveReturningUnits(
       document,
       changes: { ...changes, status, cost_paisa, verification_status },
       amount_paisa: cost_paisa,
-      data: fromShopData,
+      data: arrivalData,
     })),
   )
   const unitIdPairs = [...returningUnits].map(([unit, { record }]) => ({
@@ -189,7 +189,7 @@ async function receiveReturningUnits(
 /** Adds units to the receiving branch, on a new record or in a new round of an old one. */
 async function receiveNewUnits(
   tx: Transaction,
-  { from, to, document, fromShopData }: Transfer,
+  { from, to, document, arrivalData }: Transfer,
   units: Unit[],
 ) {
   const ids = units.map(({ id }) => id)
@@ -198,7 +198,7 @@ async function receiveNewUnits(
   const newUnits: NewUnit[] = []
   for (const unit of units) {
     newUnits.push({
-      device: { ...detailsOf(unit), ...(await findOrCreateCatalogueIds(tx, to, unit)), location: null },
+      device: { ...detailsOf(unit), ...(await findOrCreateOwnCatalogueIds(tx, to, unit)), location: null },
       cost_paisa: unit.cost_paisa,
       asking_paisa: unit.asking_paisa,
       verification_status: unit.verification_status,
@@ -209,7 +209,7 @@ async function receiveNewUnits(
       ].filter(({ device_id }) => device_id === unit.id),
     })
   }
-  const arrivedUnits = await receiveUnits(tx, to, { document, data: fromShopData }, newUnits)
+  const arrivedUnits = await receiveUnits(tx, to, { document, data: arrivalData }, newUnits)
   await linkBranchRounds(
     tx,
     from,
@@ -344,13 +344,13 @@ async function createTransfer(tx: Transaction, from: Asker, to: Asker, note: str
     insert into branch_transfer (shop_id, id, no, to_shop_id, day, at, note, user_id)
     values (${from.shop}, ${document.id}, ${document.no}, ${to.shop}, ${from.day}, ${from.at}, ${note}, ${from.user.id})`)
   const itemCause: ItemCause = { reason: 'adjust', document, note, onlyOnHand: true }
-  return { from, to, document, itemCause, fromShopData: { from_shop }, toShopData: { to_shop } }
+  return { from, to, document, itemCause, arrivalData: { from_shop }, departureData: { to_shop } }
 }
 
 /** Saves the lines and posts them in the books of both shops. */
 async function bookTransferLines(
   tx: Transaction,
-  { from, to, document, fromShopData, toShopData }: Transfer,
+  { from, to, document, arrivalData, departureData }: Transfer,
   lines: TransferLine[],
 ) {
   const rows = lines.map((line, position) => ({
@@ -364,11 +364,11 @@ async function bookTransferLines(
     insert into branch_transfer_line select * from jsonb_populate_recordset(null::branch_transfer_line, ${JSON.stringify(rows)}::jsonb)`)
   const total = sumOf(lines, (line) => line.cost_paisa)
   const stockAccount = (unit: string | null, item: string | null) => (unit ? { unit } : { item: item! })
-  await postEntry(tx, from, { type: 'branch_transfer', document, memo: toShopData.to_shop }, [
+  await postEntry(tx, from, { type: 'branch_transfer', document, memo: departureData.to_shop }, [
     debit('branch_transfer', total),
     ...lines.map((line) => credit(stockAccount(line.device_id, line.item_id), line.cost_paisa)),
   ])
-  await postEntry(tx, to, { type: 'branch_transfer', document, memo: fromShopData.from_shop }, [
+  await postEntry(tx, to, { type: 'branch_transfer', document, memo: arrivalData.from_shop }, [
     ...lines.map((line) => debit(stockAccount(line.to_device_id, line.to_item_id), line.cost_paisa)),
     credit('branch_transfer', total),
   ])

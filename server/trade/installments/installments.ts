@@ -101,6 +101,7 @@ export function formatPlanReminder(
 ) {
   const { late_paisa, asked_upcoming: upcoming } = plan
   const dueTexts = [
+    // `next_due` is the day of the oldest unpaid installment, so it has passed if the plan is late.
     late_paisa && phrases.lateInstallment(formatPaisa(late_paisa), formatDate(plan.next_due!)),
     upcoming && phrases.installment(formatPaisa(upcoming.paisa), formatDate(upcoming.due_date)),
   ]

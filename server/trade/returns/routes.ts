@@ -24,28 +24,28 @@ export const returns = defineRoutes((on) => {
   const managerPreviewOptions = { who: ownerOrManager, preview: true } as const
 
   on.post('/returns/sale/preview', staffPreviewOptions, (tx, asker, request) =>
-    previewChange(tx, asker, planSaleReturn(tx, asker, request)),
+    previewChange(tx, asker, createSaleReturnChange(tx, asker, request)),
   )
   on.post('/returns/sale', staffSaveOptions, (tx, asker, request) =>
-    checkAndApplyChange(tx, asker, planSaleReturn(tx, asker, request), request.preview_token),
+    checkAndApplyChange(tx, asker, createSaleReturnChange(tx, asker, request), request.preview_token),
   )
   on.post('/returns/purchase/preview', staffPreviewOptions, (tx, asker, request) =>
-    previewChange(tx, asker, planPurchaseReturn(tx, asker, request)),
+    previewChange(tx, asker, createPurchaseReturnChange(tx, asker, request)),
   )
   on.post('/returns/purchase', staffSaveOptions, (tx, asker, request) =>
-    checkAndApplyChange(tx, asker, planPurchaseReturn(tx, asker, request), request.preview_token),
+    checkAndApplyChange(tx, asker, createPurchaseReturnChange(tx, asker, request), request.preview_token),
   )
   on.post('/returns/:id/replace/preview', managerPreviewOptions, async (tx, asker, request) =>
-    previewChange(tx, asker, await planReturnReplacement(tx, asker, request)),
+    previewChange(tx, asker, await createReturnReplacement(tx, asker, request)),
   )
   on.post('/returns/:id/replace', managerSaveOptions, async (tx, asker, request) =>
-    checkAndApplyChange(tx, asker, await planReturnReplacement(tx, asker, request), request.preview_token),
+    checkAndApplyChange(tx, asker, await createReturnReplacement(tx, asker, request), request.preview_token),
   )
   on.get('/returns/:id/void-preview', managerPreviewOptions, async (tx, asker, { id }) =>
-    previewChange(tx, asker, await planReturnDeletion(tx, asker, id, 'preview')),
+    previewChange(tx, asker, await createReturnDeletion(tx, asker, id, 'preview')),
   )
   on.post('/returns/:id/void', managerSaveOptions, async (tx, asker, { id, reason, preview_token }) => {
-    await checkAndApplyChange(tx, asker, await planReturnDeletion(tx, asker, id, reason), preview_token)
+    await checkAndApplyChange(tx, asker, await createReturnDeletion(tx, asker, id, reason), preview_token)
   })
 
   on.get('/returns/sold', { who: shopStaff }, listSoldGoods)
@@ -63,7 +63,7 @@ function withoutReasons<Request extends Pick<SaleReturn, 'line_ids'>>(request: R
   return { ...request, ...clearedReasons, line_ids: request.line_ids.toSorted() }
 }
 
-const planSaleReturn = (
+const createSaleReturnChange = (
   tx: Transaction,
   asker: Asker,
   request: SaleReturn,
@@ -76,7 +76,11 @@ const planSaleReturn = (
     apply: () => bookSaleReturn(tx, asker, request, replacedReturn),
   }) satisfies ReturnChange
 
-const planPurchaseReturn = (tx: Transaction, asker: Asker, request: RequestTo<'POST /returns/purchase'>) =>
+const createPurchaseReturnChange = (
+  tx: Transaction,
+  asker: Asker,
+  request: RequestTo<'POST /returns/purchase'>,
+) =>
   ({
     kind: 'purchase',
     bill_id: request.purchase_id,
@@ -84,8 +88,8 @@ const planPurchaseReturn = (tx: Transaction, asker: Asker, request: RequestTo<'P
     apply: () => bookPurchaseReturn(tx, asker, request),
   }) satisfies ReturnChange
 
-/** Plans how an edited return is saved: the old one is voided, and a new one is booked on the same day. */
-async function planReturnReplacement(
+/** Describes how an edited return is saved: the old one is voided, and a new one is booked on the same day. */
+async function createReturnReplacement(
   tx: Transaction,
   asker: Asker,
   request: RequestTo<'POST /returns/:id/replace'>,
@@ -96,12 +100,12 @@ async function planReturnReplacement(
     const reversal = { kind: 'correction', reason: request.reason } as const
     const reversalResult = await reverseReturn(tx, asker, oldReturn, reversal, request.sale.invoice_id)
     const replacedReturn = { ...oldReturn, reversalResult, edit_reason: request.reason }
-    return planSaleReturn(tx, asker, request.sale, replacedReturn).apply()
+    return createSaleReturnChange(tx, asker, request.sale, replacedReturn).apply()
   }
-  return { ...planSaleReturn(tx, asker, request.sale), oldReturn, apply } satisfies ReturnChange
+  return { ...createSaleReturnChange(tx, asker, request.sale), oldReturn, apply } satisfies ReturnChange
 }
 
-async function planReturnDeletion(
+async function createReturnDeletion(
   tx: Transaction,
   asker: Asker,
   id: string,
