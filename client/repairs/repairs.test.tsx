@@ -523,13 +523,9 @@ test('parts join a repair’s bill by scan, and a code that is none of them lead
   ])
   expect(held('Qty').at(-1)).toBe('2')
 
-  // Two items have this code, so the user picks one of them.
+  // Two items have this code, so it adds neither of them.
   await scan('6953156306300')
-  expect(isDisabled(button('Save'))).toBe(true)
-  expect(screen.queryByRole('button', { name: /Panel \(/ })).toBeNull()
-  await tap(button(/New \(2\)/))
-  expect(held('Part')).toEqual(['Cleaning', 'Panel', 'Flex · New'])
-  expect(isDisabled(button('Save'))).toBe(false)
+  expect(held('Part')).toEqual(['Cleaning', 'Panel'])
 })
 
 test('what another has changed on the bill meanwhile is not overwritten, also by a second try', async () => {

@@ -49,11 +49,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
   const saveBill = useShopMutation('PATCH', () => `/api/v1/repairs/${repair.id}`)
   const isUnfinished = repairStage(seenRepair.status) !== 'ready'
   const parts = lines.map(partFromLine).filter(({ description, unit_price }) => description || unit_price)
-  // A scanned code is no name: the user must still pick one of its items.
-  const hasNamelessPart = parts.some(
-    ({ description, accessory_id }) =>
-      !description || (!accessory_id && findItemsByCode(items, description).length > 0),
-  )
+  const hasNamelessPart = parts.some(({ description }) => !description)
   const labour = typedLabour ?? suggestLabour(seenRepair, parts)
 
   const changeLine = (line: BillLine, changes: Partial<BillLine>) =>
@@ -119,13 +115,7 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
           />
         ))}
         <PartSuggestions items={items} typedName={typingLine?.description ?? ''} onAdd={addPart} />
-        <PartScanner
-          items={items}
-          isLocked={saveBill.isPending}
-          onScan={addScannedItem}
-          // Like a typed name, the code in a new row lets the buttons above offer its items.
-          onSharedCode={(code) => addPart({ description: code, accessory_id: null, qty: 1, unit_price: 0 })}
-        />
+        <PartScanner items={items} isLocked={saveBill.isPending} onScan={addScannedItem} />
         {error && <LoadState error={error} retry={refetch} />}
         <AmountField label="counter.labourCharge" help="repair.labour" value={labour} onChange={setLabour} />
         <Figure
@@ -218,21 +208,20 @@ interface ScansProps {
   items: ItemRow[]
   isLocked: boolean
   onScan: (item: ItemRow) => void
-  /** Called if several items have the code, so that the user picks one. */
-  onSharedCode: (code: string) => void
 }
 
 /**
  * Adds scanned items to the bill, unless the bill is being saved (`isLocked`). This is a component of its own, because only
  * components inside the open sheet receive scans.
  */
-function PartScanner({ items, isLocked, onScan, onSharedCode }: ScansProps) {
+function PartScanner({ items, isLocked, onScan }: ScansProps) {
   useBarcodeScan(
     (code) => {
-      const [item, otherItem] = isLocked ? [] : findItemsByCode(items, code)
-      beep(item && !otherItem ? 'ok' : 'error')
-      if (otherItem) onSharedCode(code)
-      else if (item) onScan(item)
+      const [item, otherItem] = findItemsByCode(items, code)
+      // If several items have the code, the user picks the part by its name.
+      if (!item || otherItem || isLocked) return beep('error')
+      beep('ok')
+      onScan(item)
     },
     { restoresField: true },
   )

@@ -67,7 +67,7 @@ export function BillForm({
         allowsNegativeStock={allowsNegativeStock}
         onPickUnit={() => onOpenSheet('unit')}
         onPickItem={() => onOpenSheet('item')}
-        onAddTypedLine={() => cart.addTypedLine('')}
+        onAddTypedLine={() => cart.addTypedLine()}
         onAddItem={cart.addItemLine}
       />
       <PaymentSection {...draftProps} />

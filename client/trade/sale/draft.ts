@@ -30,6 +30,8 @@ export interface CartItemLine extends Partial<Omit<ItemSalePrice, 'price' | 'qty
   qty: string
   unit_price: string
   accessory_id?: string
+  /** The scanned code of several items. The line has no description until the user has picked one of them. */
+  shared_code?: string
   /** Only in an edit: the line of the saved bill that this line continues. */
   sold_line_id?: string
   /** The pieces in stock when the line was added. */
@@ -221,9 +223,9 @@ export function updateLineUnit(line: CartLine, device: Device): CartLine {
   }
 }
 
-export const newTypedLine = (description: string): CartItemLine => ({
+export const newTypedLine = (): CartItemLine => ({
   key: newUuid(),
-  description,
+  description: '',
   qty: '1',
   unit_price: '',
 })

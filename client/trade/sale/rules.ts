@@ -1,12 +1,10 @@
 import type { SaleRules } from '../../../contract/settings/settings.ts'
 import { isManagerRole } from '../../../contract/users/roles.ts'
 import type { Role } from '../../../contract/users/users.ts'
-import { findItemsByCode } from '../../accessories/record.ts'
 import { billPaymentComplete } from '../../parties/payments/paymentDraft.ts'
 import { maySellDespiteIdCheck } from '../../stock/IdCheckNotice.tsx'
 import { isUnavailableTo } from '../../stock/reservations/UnavailableNotice.tsx'
 import type { TextKey } from '../../texts/index.ts'
-import { listCachedItems } from './cart/cachedStock.ts'
 import { isAboveStock, revisedAskingPrice, type SaleDraft } from './draft.ts'
 import type { SaleFigures } from './figures.ts'
 
@@ -62,8 +60,6 @@ export function findUnfinishedPart(
       misc.every(
         (line) =>
           line.description.trim() !== '' &&
-          // A scanned code is no name: the user must still pick one of its items.
-          (Boolean(line.accessory_id) || !findItemsByCode(listCachedItems(), line.description).length) &&
           isPriced(line.unit_price) &&
           isValidQuantity(line.qty) &&
           !isAboveStock(line, allowsNegativeStock),

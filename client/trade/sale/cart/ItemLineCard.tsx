@@ -52,6 +52,7 @@ export function ItemLineCard({
       />
       <ItemSuggestions
         typedName={line.description}
+        sharedCode={line.shared_code}
         allowsNegativeStock={allowsNegativeStock}
         onPick={onPick}
       />

@@ -1,5 +1,5 @@
 import { Package } from 'lucide-react'
-import { availableQty, findItemsByCode, itemTitle, searchItems } from '../../../accessories/record.ts'
+import { availableQty, itemTitle, searchItems } from '../../../accessories/record.ts'
 import { isOnline } from '../../../foundation/connection/online.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
@@ -11,30 +11,31 @@ import type { PickedItem } from './useCart.ts'
 
 interface Props {
   typedName: string
+  /** A scanned code that several items have. Until the user types a name, all of them are suggested. */
+  sharedCode: string | undefined
   allowsNegativeStock: boolean
   onPick: (item: PickedItem) => void
 }
 
 /** Suggests the shop's items that match a line of free text. Only an item is subtracted from the stock, free text isn't. */
-export function ItemSuggestions({ typedName, allowsNegativeStock, onPick }: Props) {
+export function ItemSuggestions({ typedName, sharedCode = '', allowsNegativeStock, onPick }: Props) {
   const { pick } = useUiLanguage()
   const { accessories: sellsItems } = useTradeLines()
   const name = typedName.trim()
-  const q = useDebouncedText(sellsItems && name.length >= 3 ? name : '')
+  const search = name || sharedCode
+  const q = useDebouncedText(sellsItems && search.length >= 3 ? search : '')
   const query = queryString({ q, sale_only: true })
   const { data = [] } = useShopQuery(q ? `/api/v1/accessories${query}` : null, {
     search: true,
     readPlaceholder: () => (isOnline() ? undefined : searchItems(listCachedItems(), q)),
   })
-  // If the text is a scanned code, offer all items that have it.
-  const itemsWithCode = findItemsByCode(data, q)
-  const suggestedItems = itemsWithCode.length
-    ? itemsWithCode
-    : data.filter((item) => availableQty(item) > 0 || allowsNegativeStock).slice(0, 3)
+  const suggestedItems = name
+    ? data.filter((item) => availableQty(item) > 0 || allowsNegativeStock).slice(0, 3)
+    : data
   if (!q || !suggestedItems.length) return null
   return (
     <div data-testid="own-items" className="flex flex-wrap gap-2">
-      {itemsWithCode.length > 1 && <Text text="barcode.shared" bold className="w-full" />}
+      {!name && <Text text="barcode.shared" bold className="w-full" />}
       {suggestedItems.map((item) => (
         <ChipButton
           key={item.id}

@@ -121,7 +121,7 @@ export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Prop
               />
             )}
             <span className="flex flex-1 *:min-h-14 *:flex-1">
-              <ChipButton text="counter.otherItem" onClick={() => cart.addTypedLine('')} />
+              <ChipButton text="counter.otherItem" onClick={() => cart.addTypedLine()} />
             </span>
             <HelpButton term="sale.items" size="sm" />
           </>

@@ -26,7 +26,8 @@ export interface Cart {
   /** `areUnitsFresh`: the records were just loaded from the server, and don't come from the cache. */
   addUnits: (units: Device[], areUnitsFresh?: boolean) => void
   addItemLine: (item: PickedItem) => void
-  addTypedLine: (description: string) => void
+  /** `sharedCode`: a scanned code that several items have. The line offers them. */
+  addTypedLine: (sharedCode?: string) => void
   /** True while goods are being looked up. The sale can't be completed until they are on the bill. */
   isLookingUpGoods: boolean
   /** Waits for a lookup. The sale can't be completed until its answer has arrived. */
@@ -111,8 +112,8 @@ export function useCart(
       onAdded()
     },
 
-    addTypedLine(description) {
-      const line = newTypedLine(description)
+    addTypedLine(sharedCode) {
+      const line = { ...newTypedLine(), shared_code: sharedCode }
       changeDraft(({ misc }) => ({ misc: [...misc, line] }))
       onAdded()
     },
