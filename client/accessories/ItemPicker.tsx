@@ -41,13 +41,9 @@ interface Props {
   sharedCode?: string | undefined
   /**
    * Called once for each chosen or created item. `typedQtyAndCost`: the quantity and cost that the user typed while creating the
-   * item. `scannedCode`: the code that was scanned before the user chose an existing item.
+   * item.
    */
-  onPick: (
-    item: ItemRow,
-    typedQtyAndCost?: { qty: string | undefined; cost: string | undefined },
-    scannedCode?: string,
-  ) => void
+  onPick: (item: ItemRow, typedQtyAndCost?: { qty: string | undefined; cost: string | undefined }) => void
 }
 
 const rowsPerPage = 40
@@ -71,7 +67,7 @@ export function ItemPicker({
   const kinds = useItemKinds()
   const { data: rows, error, refetch } = useItemsToPick(mode, useDebouncedText(search.trim()), kind)
   const librarySuggestions = useLibrarySuggestions(isBuying ? search : '')
-  // While the form for a new item is open, the form receives the scans.
+  // In the form for a new item, a scan must not stay in a price. `rejectCode` removes it.
   useBarcodeScan(
     newItemForm || sharedCode
       ? undefined
@@ -170,7 +166,7 @@ export function ItemPicker({
           rows={rows.slice(0, visibleCount)}
           mode={mode}
           allowOutOfStock={allowOutOfStock}
-          onPick={(item) => onPick(item, undefined, scannedCode)}
+          onPick={onPick}
         />
       )}
       {rows && rows.length > visibleCount && (

@@ -95,29 +95,17 @@ test.each([
   if (!picks.length) expect(screen.getByDisplayValue('Cable')).toHaveProperty('inputMode', 'search')
 })
 
-test('a scanned code never becomes a part of the name: it belongs to the item that is picked or created for it', async () => {
+test('a code that is scanned in the search belongs to the item that is created for it, and is no name', async () => {
   installScanListener()
   const created = vi.fn((_: { body: unknown }) => anItem())
-  mockServer({ 'GET /accessories': [aRecord(ItemRow, { name: 'Cable' })], 'POST /accessories': created })
-  const onPick = vi.fn()
-  await openScreen(<ItemPicker mode="buy" scannedCode="8901234567894" onPick={onPick} />)
-  typeText(field('Name'), 'Handsfree')
-  await scan('8964000111222', field('Name'), (key) =>
-    typeText(field('Name'), Reflect.get(field('Name'), 'value') + key),
-  )
-  await tap(button('Save and add'))
-  expect(created.mock.calls[0]![0].body).toMatchObject({
-    name: 'Handsfree',
-    // The second code is that of the next box.
-    supplier_skus: [{ sku: '8901234567894' }],
-  })
-
-  await tap(button('Back'))
-  await tap(screen.getByText('Cable'))
-  expect(onPick.mock.lastCall![2]).toBe('8901234567894')
-  await scan('6953156306300')
+  mockServer({ 'GET /accessories': [], 'POST /accessories': created })
+  await openScreen(<ItemPicker mode="buy" onPick={vi.fn()} />)
+  await scan('8901234567894')
   await tap(button(/New item/))
   expect(field('Name')).toHaveProperty('value', '')
+  typeText(field('Name'), 'Handsfree')
+  await tap(button('Save and add'))
+  expect(created.mock.calls[0]![0].body).toMatchObject({ supplier_skus: [{ sku: '8901234567894' }] })
 })
 
 const move = (more: Partial<ItemTimelineEntry & { kind: 'move' }>): ItemTimelineEntry => ({

@@ -20,8 +20,6 @@ export const PurchaseMiscLine = z.object({
   qty: pieces.min(1),
   unit_cost: rupees,
   accessory_id: id.nullish(),
-  /** A scanned code that no item had, so the user has picked this item for it. It becomes a code of the item. */
-  scanned_code: optionalText(60),
   unit: z.enum(packUnits).default('piece'),
 })
 export type PurchaseMiscLine = z.input<typeof PurchaseMiscLine>

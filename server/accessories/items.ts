@@ -179,17 +179,6 @@ export async function saveSupplierCodes(
   }
 }
 
-/** Adds a scanned code to an item, unless an item of the shop has the code already. */
-export const addScannedCode = (tx: Transaction, shop: string, itemId: string, code: string) =>
-  tx.run(sql`
-    insert into item_supplier_code (shop_id, item_id, position, sku)
-    select ${shop}, ${itemId}, coalesce(max(position) + 1, 0), ${code}
-    from item_supplier_code where shop_id = ${shop} and item_id = ${itemId}
-    having not exists (
-      select from item left join item_supplier_code code on code.shop_id = item.shop_id and item_id = item.id
-      where item.shop_id = ${shop} and ${isItemListedSql} and ${code.toUpperCase()} in (item.sku, barcode, upper(code.sku))
-    )`)
-
 async function itemRowColumns(tx: Transaction, shop: string) {
   const { units: shopPackSizes } = (await readShopSettings(tx, shop)).item_prefs
   return sql`

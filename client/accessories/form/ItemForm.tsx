@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import type { VariantAttribute } from '../../../contract/accessories/values.ts'
 import type { LibraryItem } from '../../../contract/accessories/variants.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
 import {
   Alert,
   AmountField,
@@ -18,7 +19,6 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { beep, isSurelyScanned, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { itemKindLabel } from '../record.ts'
 import { ItemKindChips } from './ItemKindChips.tsx'
@@ -26,7 +26,7 @@ import { BrandAndQuality, MoreDetails, SideBySide } from './MoreDetails.tsx'
 import { ItemLibraryHits, SimilarItems } from './NameHints.tsx'
 import { type OnItemSaved, useSaveItem } from './saveItem.ts'
 import { type ChosenVariant, VariantsEditor } from './VariantsEditor.tsx'
-import { addScannedCode, fillFromLibrary, type ItemFields, itemFormValues } from './values.ts'
+import { fillFromLibrary, type ItemFields, itemFormValues } from './values.ts'
 
 interface Props {
   /** The item to edit. Absent: a new item. */
@@ -52,8 +52,9 @@ export function ItemForm({
   const isNew = !item
   const isBuying = isForPurchase && isNew
   const [values, setValues] = useState(() => {
-    const emptyValues = itemFormValues(item, initialName)
-    const initialValues = (scannedCode && addScannedCode(emptyValues, scannedCode)) || emptyValues
+    const initialValues = itemFormValues(item, initialName)
+    if (scannedCode)
+      initialValues.supplier_skus = [{ key: newUuid(), party_id: null, sku: scannedCode.slice(0, 60) }]
     return libraryItem ? fillFromLibrary(initialValues, libraryItem) : initialValues
   })
   const [chosenLibraryItem, setChosenLibraryItem] = useState(libraryItem)
@@ -67,15 +68,6 @@ export function ItemForm({
     onChange: (value) => setValues((previousValues) => ({ ...previousValues, [name]: value })),
   })
   const formProps = { values, fieldProps }
-  // With `restoresField`, the code doesn't become a part of the name.
-  useBarcodeScan(
-    (code) => {
-      if (!isSurelyScanned(code)) return
-      beep(addScannedCode(values, code) ? 'ok' : 'error')
-      setValues((previousValues) => addScannedCode(previousValues, code) ?? previousValues)
-    },
-    { restoresField: true },
-  )
 
   const { save, mutation } = useSaveItem(item, { values, variants, variantAttribute, isBuying }, onDone)
 

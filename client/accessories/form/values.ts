@@ -66,24 +66,6 @@ export interface ItemFields {
   ) => { value: ItemFormValues[Name]; onChange: (value: ItemFormValues[Name]) => void }
 }
 
-/**
- * Fills in a scanned code, so that the next scan finds the item. Returns nothing if the item has another code already: the user
- * may be scanning the next box. For a second code, he adds an empty one first.
- */
-export function addScannedCode(values: ItemFormValues, scannedCode: string): ItemFormValues | undefined {
-  const sku = scannedCode.slice(0, 60)
-  const codes = values.supplier_skus
-  if (codes.some((code) => code.sku === sku)) return values
-  if (!codes.length) return { ...values, supplier_skus: [{ key: newUuid(), party_id: null, sku }] }
-  const emptyCode = codes.find((code) => !code.sku)
-  return (
-    emptyCode && {
-      ...values,
-      supplier_skus: codes.map((code) => (code === emptyCode ? { ...code, sku } : code)),
-    }
-  )
-}
-
 export const fillFromLibrary = (values: ItemFormValues, libraryItem: LibraryItem): ItemFormValues => ({
   ...values,
   ...libraryItem.details,

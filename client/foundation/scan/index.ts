@@ -4,4 +4,4 @@ export { createUserStillWaitingCheck, GlobalScanHandler, useOpenScannedCode } fr
 export { lookupBarcode } from './lookupBarcode.ts'
 export { ScanButton } from './ScanButton.tsx'
 export { cleanScannedCode } from './scanBuffer.ts'
-export { isSurelyScanned, useBarcodeScan } from './scanner.ts'
+export { useBarcodeScan } from './scanner.ts'

@@ -91,7 +91,7 @@ function isPasswordFormOpen(target: EventTarget | null) {
 }
 
 /** False for short codes. They may come from a key that was held down, such as the zeros of a price. */
-export const isSurelyScanned = (code: string) => code.length >= 8
+const isSurelyScanned = (code: string) => code.length >= 8
 
 /** The value of each field before the scan, so that the scanned code can be removed from the field. */
 const valuesBeforeScan = new Map<HTMLInputElement | HTMLSelectElement, string>()

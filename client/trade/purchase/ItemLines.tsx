@@ -54,11 +54,11 @@ export function ItemLines({ draft, changeDraft, initialCode, isReviewing, isLock
     changeDraft(({ misc }) => ({
       misc: misc.map((line) => (line.key === key ? { ...line, ...changes } : line)),
     }))
-  const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, typedQtyAndCost, scannedCode) => {
+  const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, typedQtyAndCost) => {
     // Each scan adds one piece, also if the user had to pick the item.
     if (itemPicker?.sharedCode && !typedQtyAndCost)
       changeDraft(({ misc }) => ({ misc: addPiece(misc, item) }))
-    else addLine({ ...lineFromItem(item, typedQtyAndCost), scanned_code: scannedCode?.slice(0, 60) })
+    else addLine(lineFromItem(item, typedQtyAndCost))
     setItemPicker(undefined)
   }
 
@@ -151,23 +151,14 @@ function useScannedGoods(
   const addNextScan = useEffectEvent(async (code: string) => {
     setLookingUp(true)
     const scanResult = await lookUpPurchasedGoods(code)
-    const isFound = scanResult.item || scanResult.isShared || scanResult.isReceiptOrSlip
-    // A picked item gets the code only when the bill is saved, so look for it on the bill, too.
-    const pickedLine =
-      !isFound &&
-      !scanResult.unitNumber &&
-      draft.misc.find((line) => line.scanned_code === code && line.unit === 'piece')
-    const needsForm = !isFound && !pickedLine
-    beep(scanResult.item || pickedLine || scanResult.unitNumber || isImei(code) ? 'ok' : 'error')
+    const needsForm = !scanResult.item && !scanResult.isShared && !scanResult.isReceiptOrSlip
+    beep(scanResult.item || scanResult.unitNumber || isImei(code) ? 'ok' : 'error')
     // If the user leaves this step and comes back, the same code may be looked up twice. Add it only once.
     changeDraft((latestDraft) =>
       latestDraft.scanned[0] === code
         ? {
             scanned: latestDraft.scanned.slice(1),
             ...(scanResult.item && { misc: addPiece(latestDraft.misc, scanResult.item) }),
-            ...(pickedLine && {
-              misc: latestDraft.misc.map((line) => (line.key === pickedLine.key ? withOneMore(line) : line)),
-            }),
             ...(needsForm &&
               tradeLines.devices && {
                 editing: findOrCreateUnitLine(latestDraft, scanResult.unitNumber ?? code),
@@ -228,30 +219,27 @@ const withNewKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(),
 function addPiece(lines: MiscLine[], item: ItemPickArguments[0]): MiscLine[] {
   const existingLine = lines.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
   if (!existingLine) return [...lines, withNewKey(lineFromItem(item))]
-  return lines.map((line) => (line === existingLine ? withOneMore(line) : line))
+  return lines.map((line) => (line === existingLine ? { ...line, qty: String(qtyOf(line) + 1) } : line))
 }
-
-const withOneMore = (line: MiscLine): MiscLine => ({ ...line, qty: String(qtyOf(line) + 1) })
 
 const findOrCreateUnitLine = ({ devices, kind }: PurchaseDraft, number: string) =>
   devices.find(({ imei1, serial }) => [imei1, serial].includes(number)) ?? deviceLineFromCode(number, kind)
 
 type ItemPickArguments = Parameters<ComponentProps<typeof ItemPicker>['onPick']>
 
-const lineFromItem = (
-  item: ItemPickArguments[0],
-  typedQtyAndCost?: ItemPickArguments[1],
-  pieceCost = Number(typedQtyAndCost?.cost || item.avg_cost),
-): Omit<MiscLine, 'key'> => ({
-  description: [item.name, item.variant].filter(Boolean).join(' · '),
-  qty: typedQtyAndCost?.qty || '1',
-  unit_cost: pieceCost ? String(pieceCost) : '',
-  filledPieceCost: pieceCost,
-  accessory_id: item.id,
-  unit: 'piece',
-  // The number of pieces in each kind of pack.
-  sizes: item.units,
-})
+function lineFromItem(...[item, typedQtyAndCost]: ItemPickArguments): Omit<MiscLine, 'key'> {
+  const pieceCost = Number(typedQtyAndCost?.cost || item.avg_cost)
+  return {
+    description: [item.name, item.variant].filter(Boolean).join(' · '),
+    qty: typedQtyAndCost?.qty || '1',
+    unit_cost: pieceCost ? String(pieceCost) : '',
+    filledPieceCost: pieceCost,
+    accessory_id: item.id,
+    unit: 'piece',
+    // The number of pieces in each kind of pack.
+    sizes: item.units,
+  }
+}
 
 interface LineProps {
   line: MiscLine

@@ -18,8 +18,6 @@ export interface MiscLine {
   /** The cost of one piece from which `unit_cost` was filled in. Absent once the user has typed a cost. */
   filledPieceCost?: number | undefined
   accessory_id?: string
-  /** The code for which the user has picked the item. */
-  scanned_code?: string | undefined
   unit?: PackUnit
   /** The number of pieces in each kind of pack. */
   sizes?: Partial<Record<PackUnit, number>>

@@ -477,21 +477,6 @@ describe('the wizard', () => {
     expect(await within(await screen.findByTestId('misc-line')).findByDisplayValue('2')).toBeTruthy()
   })
 
-  test('once the user has picked the item for an unknown code, the next scan adds a piece', async () => {
-    installScanListener()
-    mockServer({
-      'GET /barcodes/lookup': aRecord(BarcodeLookup, { kind: 'none' }),
-      'GET /accessories': [aRecord(ItemRow, { id: 'cable', name: 'Cable' })],
-    })
-    presetDrafts('purchase.', aDraft({ step: 1, devices: [] }))
-    await open('/purchase/new?step=2')
-    await tap(screen.getByText('Add accessory / watch'))
-    await scan('6953156306300')
-    await tap(await screen.findByRole('button', { name: /Cable/ }))
-    await scan('6953156306300')
-    expect(await within(await screen.findByTestId('misc-line')).findByDisplayValue('2')).toBeTruthy()
-  })
-
   test('the cost that is filled in follows the pack, and one that is typed stays', async () => {
     installScanListener()
     const cable = {

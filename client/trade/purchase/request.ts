@@ -95,7 +95,6 @@ const toMiscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
   qty: qtyOf(line),
   unit_cost: toRupees(parsePaisa(line.unit_cost)),
   ...(line.accessory_id && { accessory_id: line.accessory_id }),
-  ...(line.scanned_code && { scanned_code: line.scanned_code }),
   unit: line.unit ?? 'piece',
 })
 

@@ -4,12 +4,10 @@ import type { PackUnit } from '../../../contract/accessories/values.ts'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import { maxPieces } from '../../../contract/fields.ts'
 import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
-import { isImei } from '../../../contract/stock/values.ts'
 import { calculatePurchaseTotals } from '../../../contract/trade/purchase-totals.ts'
 import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
 import { packSizesSql } from '../../accessories/item-sql.ts'
-import { addScannedCode } from '../../accessories/items.ts'
 import { assignMovesToLines, moveItems } from '../../accessories/moves.ts'
 import { readKhata } from '../../books/khata.ts'
 import { debit, postEntry } from '../../books/ledger.ts'
@@ -205,10 +203,6 @@ async function addGoodsToStock(
       pack_qty: line.qty,
     })),
   )
-  // An IMEI is no code of an item: it was scanned from the box of a phone, by mistake.
-  for (const { accessory_id, scanned_code } of itemLines)
-    if (scanned_code && !isImei(scanned_code))
-      await addScannedCode(tx, asker.shop, accessory_id!, scanned_code)
   const moveByLine = assignMovesToLines(itemLines, itemMoves)
   const typedGoodsCost = sumOf(otherLines, (line) => (line.accessory_id ? 0 : line.landed))
   return {

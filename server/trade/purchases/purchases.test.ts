@@ -153,18 +153,6 @@ test.each<WayOut>([
   },
 )
 
-test('a scanned code belongs to the item that the buyer picks for it, but never to two items', async () => {
-  const { owner } = await startShop()
-  const [cable, charger] = [await enterItem(owner), await enterItem(owner, { name: 'Charger' })]
-  for (const item of [cable, charger, cable])
-    await buy(owner, { misc: [{ ...itemLine(item, 1, 100), scanned_code: '8964000111222' }] })
-  expect((await owner.get('/barcodes/lookup?code=8964000111222')).body.item.id).toBe(cable.id)
-  expect((await owner.get(`/accessories/${cable.id}`)).body.supplier_skus).toHaveLength(1)
-  const imei = (await phoneLine()).device.imei1!
-  await buy(owner, { misc: [{ ...itemLine(charger, 1, 100), scanned_code: imei }] })
-  expect((await owner.get(`/accessories/${charger.id}`)).body.supplier_skus).toEqual([])
-})
-
 test('a phone bought again is the same record, the old profit stays, and deleting that purchase brings the old round back', async () => {
   const { id, owner } = await startShop()
   const line = await phoneLine(40_000)
