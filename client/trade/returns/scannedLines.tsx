@@ -2,6 +2,7 @@ import { ScanLine } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { ChipButton, ErrorNote, Notice } from '../../foundation/kit/index.ts'
 import { lookupBarcode } from '../../foundation/scan/index.ts'
+import type { TextKey } from '../../texts/index.ts'
 import { shortTimeout } from '../sale/cart/useCart.ts'
 import { type ScanResult, useScanLookups } from '../scanLookups.ts'
 
@@ -24,8 +25,8 @@ type MissedScan = NonNullable<ReturnType<typeof useLineScans>['missed']>
 /** Adds a line to the selection. `null`: nothing was selected yet. */
 export const addToSelection = (selectedIds: string[] | null, id: string) => [...new Set(selectedIds).add(id)]
 
-/** `isShared`: several items have the code. */
-type UnusableCode = { code: string; isShared?: boolean }
+/** `title`: why the code selects no line. */
+type UnusableCode = { code: string; title: TextKey }
 
 async function findScannedLine(lines: Line[], code: string): Promise<ScanResult<string, UnusableCode>> {
   const lineWithImei = lines.find(({ imei1 }) => imei1 === code)
@@ -35,7 +36,9 @@ async function findScannedLine(lines: Line[], code: string): Promise<ScanResult<
   const line = lines.find(
     (line) => (device && line.device_id === device.id) || (item && line.accessory_id === item.id),
   )
-  return line ? { match: line.id } : { missed: { code, isShared: kind === 'items' } }
+  return line
+    ? { match: line.id }
+    : { missed: { code, title: kind === 'items' ? 'barcode.shared' : 'ret.notOnBill' } }
 }
 
 export function MissedScanNote({ missedScan }: { missedScan: MissedScan | undefined }) {
@@ -48,11 +51,7 @@ export function MissedScanNote({ missedScan }: { missedScan: MissedScan | undefi
       {'error' in missedScan ? (
         <ErrorNote error={missedScan.error} />
       ) : (
-        <Notice
-          tone="payable"
-          icon={<ScanLine size={20} />}
-          title={missedScan.isShared ? 'barcode.shared' : 'ret.notOnBill'}
-        >
+        <Notice tone="payable" icon={<ScanLine size={20} />} title={missedScan.title}>
           <span className="number break-words">{missedScan.code}</span>
         </Notice>
       )}

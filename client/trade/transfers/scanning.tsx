@@ -9,12 +9,13 @@ import { DotSeparated, ErrorNote, Notice } from '../../foundation/kit/index.ts'
 import { lookupBarcode } from '../../foundation/scan/index.ts'
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
 import { shortTimeout } from '../sale/cart/useCart.ts'
 import { type ScanResult, useScanLookups } from '../scanLookups.ts'
 
 type Goods = { unit: Device } | { item: ItemRow }
-/** A scanned code whose goods can't be sent. `isOutOfStock`: no pieces are left. `isShared`: several items have the code. */
-type UnusableCode = { code: string; status?: string; isOutOfStock?: boolean; isShared?: boolean }
+/** A scanned code whose goods can't be sent. `title`: the reason. `status`: the status of a unit. */
+type UnusableCode = { code: string; title: TextKey; status?: string }
 type MissedScan = UnusableCode | { error: unknown }
 
 /**
@@ -36,11 +37,14 @@ async function findTransferableGoods(code: string): Promise<ScanResult<Goods, Un
   const { kind, device, item: matchedItem } = await lookupBarcode(code, shortTimeout)
   if (device) {
     const unit = await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, shortTimeout)
-    return isOnShelf(unit.status) ? { match: { unit } } : { missed: { code, status: unit.status } }
+    return isOnShelf(unit.status)
+      ? { match: { unit } }
+      : { missed: { code, title: 'transfer.cannotGo', status: unit.status } }
   }
-  if (!matchedItem) return { missed: { code, isShared: kind === 'items' } }
+  if (!matchedItem)
+    return { missed: { code, title: kind === 'items' ? 'barcode.shared' : 'barcode.notFound' } }
   const item = await apiRequest('GET', `/api/v1/accessories/${matchedItem.id}`, undefined, shortTimeout)
-  return availableQty(item) > 0 ? { match: { item } } : { missed: { code, isOutOfStock: true } }
+  return availableQty(item) > 0 ? { match: { item } } : { missed: { code, title: 'barcode.noQty' } }
 }
 
 export function MissedScanNote({ missedScan }: { missedScan: MissedScan }) {
@@ -54,22 +58,10 @@ export function MissedScanNote({ missedScan }: { missedScan: MissedScan }) {
         <ErrorNote error={missedScan.error} />
       </div>
     )
-  const { code, status, isOutOfStock, isShared } = missedScan
+  const { code, title, status } = missedScan
   return (
     <div ref={noteRef} role="alert">
-      <Notice
-        tone="payable"
-        icon={<ScanLine size={20} />}
-        title={
-          status
-            ? 'transfer.cannotGo'
-            : isOutOfStock
-              ? 'barcode.noQty'
-              : isShared
-                ? 'barcode.shared'
-                : 'barcode.notFound'
-        }
-      >
+      <Notice tone="payable" icon={<ScanLine size={20} />} title={title}>
         <p className="break-words">
           <DotSeparated>
             <span className="number">{code}</span>

@@ -56,7 +56,6 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
   useBarcodeScan(async (code) => {
     const choiceNumber = ++choiceCount.current
     const {
-      kind,
       device: scannedUnit,
       sale,
       sellable,
@@ -64,9 +63,9 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
     } = (await lookupBarcode(code).catch(() => undefined)) ?? {}
     if (choiceNumber !== choiceCount.current) return
     // A phone that is in stock can't be returned. Search for its code, so that the user sees that it wasn't sold. The code of an
-    // item finds the latest bills with the item, also if several items have it.
+    // item finds the latest bills with the item.
     const soldUnit = !sellable && scannedUnit
-    beep(soldUnit || sale || kind === 'item' || kind === 'items' ? 'ok' : 'error')
+    beep(soldUnit || sale ? 'ok' : 'error')
     setSearch(soldUnit || sale ? '' : code)
     setMissedScan({ code, branch: in_branch })
     if (soldUnit) onPickUnit(soldUnit.id)
