@@ -64,8 +64,6 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
             hint="inst.advanceHint"
             help="sale.inst.advance"
             error={tooLargeError(Number(draft.paidNow), figures.total)}
-            // No advance isn't missing, so the main button must not lead to it.
-            data-part={Number(draft.paidNow) ? 'plan' : undefined}
             value={draft.paidNow}
             onChange={(paidNow) => changeDraft({ paidNow })}
           />
