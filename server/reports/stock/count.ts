@@ -48,13 +48,12 @@ async function compareWithShelf(
   // The row that counts an item. Items with the same dealer's code, such as the colours of a cover, have one row together: the code
   // doesn't say which of them was scanned.
   const rowsByItem = new Map<string, Item>()
-  for (const [firstMatch, ...otherMatches] of itemsByCode.values()) {
-    const { id, sku, rank } = firstMatch!
-    const items = [firstMatch!, ...otherMatches.filter((item) => item.rank === rank)]
-    const row = {
-      ...{ id, sku, scanned: 0, name: items.map(({ name }) => name).join(' + ') },
-      ...{ qty: sumOf(items, ({ qty }) => qty), fitted: sumOf(items, ({ fitted }) => fitted) },
-    }
+  for (const matches of itemsByCode.values()) {
+    const { id, sku, rank } = matches[0]!
+    const items = matches.filter((item) => item.rank === rank)
+    const name = items.map((item) => item.name).join(' + ')
+    const [qty, fitted] = [sumOf(items, (item) => item.qty), sumOf(items, (item) => item.fitted)]
+    const row = { id, sku, name, qty, fitted, scanned: 0 }
     for (const item of items) if (items.length > 1 || !rowsByItem.has(item.id)) rowsByItem.set(item.id, row)
   }
 
