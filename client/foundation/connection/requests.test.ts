@@ -158,7 +158,7 @@ test('a request says who asks, where, and from which device; a repeated one goes
   expect(repeated.headers['X-Device-Key']!.length).toBeGreaterThanOrEqual(20)
 })
 
-test('the connection counts as lost without an answer, and as back with any answer of the server', async () => {
+test('the connection counts as lost without an answer, and as back with any answer', async () => {
   mockServer({}, dropConnection)
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 0, code: 'offline' })
   expect(isOnline()).toBe(false)
@@ -183,17 +183,13 @@ test('the connection counts as lost without an answer, and as back with any answ
     code: 'offline',
   })
   expect(isOnline()).toBe(false)
-  mockServer({}, () => refusal(500))
+  mockServer({}, () => refusal(502))
   await expect(apiGet(parties)).rejects.toMatchObject({
-    status: 500,
+    status: 502,
     code: 'http_error',
     messageEn: 'Request failed',
   })
   expect(isOnline()).toBe(true)
-  // The server restarts, and the proxy in front of it answers.
-  mockServer({}, () => refusal(502))
-  await expect(apiGet(parties)).rejects.toMatchObject({ code: 'offline' })
-  expect(isOnline()).toBe(false)
   mockServer()
   expect(await apiRequest('DELETE', `${parties}/${ali.id}`)).toBeUndefined()
 })

@@ -179,8 +179,6 @@ async function sendOnce<Answer>(
   try {
     response = await customFetch(apiBase + path, request)
     answer = response.ok ? await parseAnswer(response) : parseJson(await response.text())
-    // While the server restarts, the proxy in front of it answers with its own error. That isn't an answer to this request.
-    if ([502, 503, 504].includes(response.status) && !readRefusal(answer)) throw response
   } catch {
     if (idleTimeoutSignal?.aborted && isOnline()) throw createNoAnswerError(idempotencyKey, 'standstill')
     setOnline(false)
@@ -355,20 +353,15 @@ const isSignInEnded = (error: Error) =>
 /** The error that is shown if the server gives no reason. */
 export type FallbackError = [code: string, en: string, ur: string]
 
-/** Returns the shop server's refusal. Checks for its message, because a proxy's answer may also have a field `error`. */
-function readRefusal(answer: unknown): RefusalBody | undefined {
-  const refusal = (answer as { error?: RefusalBody } | undefined)?.error
-  return refusal?.message_en ? refusal : undefined
-}
-
 function createApiError(
   { status, statusText }: Response,
   answer: unknown,
   fallback?: FallbackError,
 ): ApiError {
-  const refusal = readRefusal(answer)
+  const refusal = (answer as { error?: RefusalBody } | undefined)?.error
   if (refusal?.code === 'older_screen') useIsAppOutdated.setState(true)
-  if (refusal)
+  // Check for the message, because a proxy's answer may also have a field `error`.
+  if (refusal?.message_en)
     return new ApiError(status, refusal.code, refusal.message_en, refusal.message_ur, refusal.details)
   const [code, en, ur] = fallback ?? ['http_error', statusText || 'Request failed', 'درخواست ناکام ہوئی']
   return new ApiError(status, code, en, ur)
