@@ -3,7 +3,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
 const tones = {
-  ok: 'border-transparent bg-sell-tint text-sell',
+  ok: 'border-transparent bg-emerald-tint text-emerald-deep',
   warn: 'border-transparent bg-receivable-tint text-receivable',
   bad: 'border-transparent bg-payable-tint text-payable',
   gold: 'border-transparent bg-gold-tint text-gold',

@@ -1,7 +1,6 @@
 /** Light backgrounds with a text colour that is readable on them in every theme. */
 export const tints = {
-  /** Green, also if the shop has chosen another colour: a red "Paid" would look like "Unpaid". */
-  ok: 'bg-sell-tint text-sell',
+  ok: 'bg-emerald-tint text-emerald-deep',
   /** For things that need attention. */
   gold: 'bg-gold-tint text-gold',
   receivable: 'bg-receivable-tint text-receivable',
