@@ -26,7 +26,7 @@ export function ShopSwitcher() {
               type="button"
               aria-pressed={isActive}
               onClick={() => switchShop(id)}
-              className="flex min-h-16 w-full items-center gap-3 px-4 py-2.5 transition-colors hover:bg-ground active:bg-ground"
+              className="flex min-h-16 w-full items-center gap-3 px-4 py-2.5 text-start transition-colors hover:bg-ground active:bg-ground"
             >
               <span
                 className={`grid size-10 shrink-0 place-items-center rounded-full ${isActive ? 'bg-ink text-white' : 'bg-ground text-muted'}`}
