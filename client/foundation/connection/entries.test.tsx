@@ -101,10 +101,10 @@ test.each([
   vi.useFakeTimers({ toFake: ['Date'] })
   const requests = mockServer({}, () => refusal(500))
   const lost = openForm()
-  await lost.save({ ...tea(500), approval_pin: '9876' } as ExpenseRequest)
+  await lost.save({ ...tea(500), approval_pin: '98765' } as ExpenseRequest)
   lost.close()
   // Nothing of it can be read on the device.
-  expect(JSON.stringify(localStorage)).not.toMatch(/\b(9876|tea)\b/)
+  expect(JSON.stringify(localStorage)).not.toMatch(/\b(98765|tea)\b/)
   vi.setSystemTime(Date.now() + again.minutes * 60_000)
   await openForm().save(tea(again.amount))
   expect(keyOf(requests[1]!) === keyOf(requests[0]!)).toBe(again.isSame)

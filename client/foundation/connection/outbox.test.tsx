@@ -103,11 +103,12 @@ test('what was saved just before the sign-out waits for the next one when its ac
 
 test('what the owner approved with his PIN does not wait: the PIN stays off the device', async () => {
   mockServer({}, dropConnection)
-  const approvedExpense = { ...tea(500), approval_pin: '9876' }
+  // Five digits: a group of four could also be part of a random id.
+  const approvedExpense = { ...tea(500), approval_pin: '98765' }
   await expect(openForm().save(approvedExpense)).rejects.toMatchObject({
     code: 'offline',
   })
-  expect(JSON.stringify(localStorage)).not.toMatch(/\b9876\b/)
+  expect(JSON.stringify(localStorage)).not.toMatch(/\b98765\b/)
 })
 
 test.each([
