@@ -69,7 +69,9 @@ export function PrinterGuidePage() {
 function StickerTable() {
   const getText = useTextByKey()
   return (
-    <div className="overflow-hidden rounded-xl border border-line">
+    // With large text, the table is wider than a phone.
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
+    <div tabIndex={0} className="overflow-x-auto rounded-xl border border-line">
       <table
         className={`w-full ${smallTextClass} [&_:is(td,th)]:px-2 [&_:is(td,th)]:py-2.5 wide:[&_:is(td,th)]:px-3.5`}
       >
