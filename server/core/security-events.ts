@@ -39,7 +39,7 @@ export async function saveSecurityEvents(
  * Returns an entry for the security list if a new record is dated two or more days back: such a record changes figures that the
  * owner has already seen. Records of yesterday are usual after an evening without internet.
  */
-export function describeLateWrite({ isImporting, day }: Asker, link: NewSecurityEvent['link']) {
+export function describeBackdatedRecord({ isImporting, day }: Asker, link: NewSecurityEvent['link']) {
   const today = shopDay(new Date())
   const isOld = !isImporting && day < addDays(today, -1)
   return isOld && ({ kind: 'dated_back', before: formatDay(today), after: formatDay(day), link } as const)

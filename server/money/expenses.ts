@@ -23,7 +23,7 @@ import { type Asker, defineRoutes, ownerOrManager, type RequestTo, shopStaff } f
 import { markVoided } from '../core/mark-voided.ts'
 import { listInChunks, nextPageSql } from '../core/pagination.ts'
 import { dayInPeriodSql } from '../core/periods.ts'
-import { describeEdit, describeLateWrite } from '../core/security-events.ts'
+import { describeBackdatedRecord, describeEdit } from '../core/security-events.ts'
 import { checkStateToken, stateTokenSql } from '../core/state-tokens.ts'
 import { readCategory } from './expense-categories.ts'
 
@@ -68,7 +68,7 @@ export async function addExpense(
     entity: 'expense',
     ref: no,
     amount_paisa: amount,
-    security: describeLateWrite(asker, { type: 'expense', id }),
+    security: describeBackdatedRecord(asker, { type: 'expense', id }),
   })
   return readExpense(tx, asker.shop, id)
 }

@@ -26,7 +26,7 @@ import {
 import { markVoided } from '../core/mark-voided.ts'
 import { nextPageSql } from '../core/pagination.ts'
 import { dayInPeriodSql } from '../core/periods.ts'
-import { describeEdit, describeLateWrite } from '../core/security-events.ts'
+import { describeBackdatedRecord, describeEdit } from '../core/security-events.ts'
 import { checkNotVoided, checkStateToken } from '../core/state-tokens.ts'
 import { phoneOrCitySql } from '../parties/parties.ts'
 import { cancelReceiptMessage, queueReceiptMessage } from './customer-messages.ts'
@@ -115,7 +115,7 @@ export async function bookPayment(
     entity: 'payment',
     ref: payment.no,
     amount_paisa: amount,
-    security: describeLateWrite(asker, { type: 'payment', id: payment.id }),
+    security: describeBackdatedRecord(asker, { type: 'payment', id: payment.id }),
   })
   if (direction === 'in') await queueReceiptMessage(tx, asker.shop, party.id, payment)
 

@@ -5,7 +5,7 @@ import { logActivity } from '../core/activity.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { formatDay } from '../core/documents/format.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { describeEdit, describeLateWrite, type NewSecurityEvent } from '../core/security-events.ts'
+import { describeBackdatedRecord, describeEdit, type NewSecurityEvent } from '../core/security-events.ts'
 import { unitLabelSql } from '../stock/unit-sql.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 import { queueBillMessages } from './bill-messages.ts'
@@ -41,7 +41,7 @@ async function runBillFollowUps(tx: Transaction, asker: Asker, kind: BillKind, b
     amount_paisa: total_paisa,
     security: replaces_id
       ? await describeBillEdit(tx, asker.shop, kind, replaces_id, id)
-      : describeLateWrite({ ...asker, day }, { type: billKinds[kind].document, id }),
+      : describeBackdatedRecord({ ...asker, day }, { type: billKinds[kind].document, id }),
   })
   await queueBillMessages(tx, asker, kind, id)
 }
