@@ -60,7 +60,7 @@ export function matchModel(text: string, brand: NamedRow, models: NamedRow[]) {
   // OnePlus is often written as "One plus". Without this spelling, "One plus 8" would match the model "One".
   const spacedBrand = [...normalizeName(brand.name)].join(' ')
   return findLongestMatch(models, ({ name }) =>
-    [name, name.replace(/^(galaxy|redmi|iphone)\s*/i, ''), `${spacedBrand} ${name}`]
+    [name, name.replace(/^(galaxy( z)?|redmi|iphone)\s*/i, ''), `${spacedBrand} ${name}`]
       .filter(
         (spelling) => normalizeName(spelling).length >= 3 && containsName(textWithoutMemorySizes, spelling),
       )

@@ -300,6 +300,7 @@ test.each([
   ['Redmi Note 13 Pro plus 8/256', 'Xiaomi', 'Redmi Note 13 Pro+'],
   ['Note 13 Pro+ 5G Redmi', 'Xiaomi', 'Redmi Note 13 Pro+'],
   ['Redmi Note 14 Pro plus', 'Xiaomi', undefined],
+  ['Samsung fold 5', 'Samsung', 'Galaxy Z Fold 5'],
   ['iphone 13 pm 256', 'Apple', undefined],
   ['One plus 8 8/128', 'OnePlus', '8'],
 ])('the catalogue knows %s', (text, brandName, modelName) => {
@@ -312,7 +313,7 @@ test.each([
       brand,
       named(
         ...['iPhone 13', 'iPhone 13 Pro', 'iPhone 13 Pro Max', 'One', '8'],
-        ...['Galaxy A54', 'Galaxy A5', 'Galaxy S23', 'Galaxy S23+'],
+        ...['Galaxy A54', 'Galaxy A5', 'Galaxy S23', 'Galaxy S23+', 'Galaxy Fold', 'Galaxy Z Fold 5'],
         ...['Redmi Note 13', 'Redmi Note 13 Pro 5G', 'Redmi Note 13 Pro+', 'Redmi Note 14'],
       ),
     )
