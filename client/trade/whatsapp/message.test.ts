@@ -91,6 +91,7 @@ test.each<[string, object]>([
   ['Condition: not sealed, used', { condition: 'used' }],
   ['Condition: box pack nahi', { condition: 'used' }],
   ['Mobile: iPhone 11 new battery', { condition: 'used' }],
+  ['Condition: 10/10 new condition', { condition: 'used' }],
   // Other words beside the value
   ['Price: 54,000 only\nPaid: 40,000 by cash\nUdhaar: 14,000 baqi', { price: 54_000, paid: 40_000, method: 'cash', udhaar: 14_000, unknown: [] }],
   ['Customer: Ali Raza, Lahore', { person: 'Ali Raza, Lahore' }],

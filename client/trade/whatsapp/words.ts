@@ -54,7 +54,7 @@ export const detectCondition = createDetector<DeviceCondition>({
   open_box: /open\s*box/i,
   patched: /patch/i,
   // "Like new", "new jaisa" (like new), "new battery" and "box pack nahi" (no box) mean a used phone.
-  used: /\b(used?|purana|second|like|as|almost|jaisa|batt\w*|panel|pack na?hi)\b/i,
+  used: /\b(used?|purana|second|like|as|almost|jaisa|condition|batt\w*|panel|lcd|pack na?hi)\b/i,
   box_pack: /box\s*pack|sealed|new\b|naya/i,
 })
 
