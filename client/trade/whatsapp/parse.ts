@@ -42,10 +42,12 @@ export function parseEntryMessage(text: string, chosenKind?: EntryKind): ParsedE
   return {
     ...(phone && { phone }),
     ...(values.mobile && parsePhoneDetails(values.mobile)),
-    // "Udhaar: 10,000" also says how much was paid, unless another line says it, such as "Paid: 40,000 HBL".
+    // "Udhaar: 10,000" also says how much was paid, unless a line about it wasn't understood, such as "Paid: 40,000 HBL".
     ...(agreedAmount !== undefined &&
       values.udhaar !== undefined &&
-      !lines.some(({ field }) => field === 'paid') && { paid: Math.max(0, agreedAmount - values.udhaar) }),
+      !lines.some((line) => line.field === 'paid' && !line.values) && {
+        paid: Math.max(0, agreedAmount - values.udhaar),
+      }),
     ...(kind === 'lending' && values.amount && !unreadLines.length && findDirection(lines, values)),
     ...values,
     kind,
@@ -162,7 +164,8 @@ function rejectContradictions(kind: EntryKind | null, lines: Line[]): Line[] {
 
 /** Finds out whether the shop has lent or borrowed, if no label says it. */
 function findDirection(lines: Line[], { note }: ParsedValues): Pick<ParsedValues, 'lendDir'> {
-  const text = lines.map((line) => line.text).join('\n')
+  // "Liya: 0" (took) doesn't mean that the shop has borrowed.
+  const text = lines.map((line) => (line.field === 'liya' ? '' : line.text)).join('\n')
   if (/\b(liya|took|taken)\b|لیا/i.test(text)) return { lendDir: 'in' }
   // "From: Ali", "Ali ne" (by Ali), "Jama: 5,000" (paid in) or a note may mean that the other person gave the money.
   return note !== undefined || /^(from|jama|وصول)|\bne\b/im.test(text) ? {} : { lendDir: 'out' }
