@@ -344,10 +344,18 @@ describe('while a sheet is open', () => {
     expect(await heldBy('Amount')).toBe('500')
     expect(await heldBy('IMEI')).toBe('356938035643809')
   })
+
+  test('a short code leaves an amount, but zeros from a key that was held down stay', async () => {
+    render(sheet(<Fields />))
+    const field = screen.getByLabelText<HTMLInputElement>('Amount')
+    field.focus()
+    await scanInto(field, '7788')
+    expect(field.value).toBe('500')
+    await scanInto(field, '0000')
+    expect(field.value).toBe('5000000')
+  })
 })
 
 /** As the browser does it: each key that is not held back is typed. */
-const scanInto = (field: HTMLInputElement) =>
-  scanCode('356938035643809', field, (key) =>
-    fireEvent.change(field, { target: { value: field.value + key } }),
-  )
+const scanInto = (field: HTMLInputElement, code = '356938035643809') =>
+  scanCode(code, field, (key) => fireEvent.change(field, { target: { value: field.value + key } }))

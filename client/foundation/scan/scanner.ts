@@ -90,8 +90,8 @@ function isPasswordFormOpen(target: EventTarget | null) {
   )
 }
 
-/** False for short codes. They may come from a key that was held down, such as the zeros of a price. */
-const isSurelyScanned = (code: string) => code.length >= 8
+/** False if all characters are the same. They may come from a key that was held down, such as the zeros of a price. */
+const isSurelyScanned = (code: string) => new Set(code).size > 1
 
 /** The value of each field before the scan, so that the scanned code can be removed from the field. */
 const valuesBeforeScan = new Map<HTMLInputElement | HTMLSelectElement, string>()
