@@ -209,7 +209,7 @@ function SellerReturnForm({ purchase, preselectedIds, onClose }: Omit<Props, 'op
       {returnAmounts.remainder > 0 && (
         <Notice tone="receivable">
           {mayLeaveOnKhata
-            ? fillIn(pick('pret.later'), { n: formatWhole(returnAmounts.remainder) })
+            ? fillIn(pick('pret.restToKhata'), { n: formatWhole(returnAmounts.remainder) })
             : pick('pret.unpaid')}
         </Notice>
       )}

@@ -27,6 +27,11 @@ import type { DeviceSheetProps } from '../actions.ts'
 const correctionModes = ['paid', 'khata'] as const
 type CorrectionMode = (typeof correctionModes)[number]
 
+const modeHints = {
+  paid: 'purchase.costFix.mode.paidHint',
+  khata: 'purchase.costFix.toKhata',
+} as const
+
 /**
  * `billPrice`: the price on the bill. The unit's cost can differ from it, because it includes a share of discounts and freight.
  */
@@ -65,7 +70,7 @@ export function PurchasePriceSheet({
             options={correctionModes.map((mode) => ({
               value: mode,
               text: `purchase.costFix.mode.${mode}` as const,
-              hint: `purchase.costFix.mode.${mode}Hint` as const,
+              hint: modeHints[mode],
             }))}
             value={mode}
             onChange={setMode}
