@@ -101,7 +101,7 @@ export function scrollToFocused({ key, target }: KeyboardEvent) {
 const contentTimeoutMs = 5000
 
 /**
- * Focuses the element that `find` returns, or else the heading, as soon as it appears. Stops when the user taps or presses a key.
+ * Focuses the element that `find` returns, or else the heading, as soon as it appears. Stops when the user taps, scans or presses a key.
  * `insertsTypedLetters`: the user may already type before the element appears. The letters are then put into the focused field.
  */
 function focusWhenLoaded(
@@ -138,6 +138,8 @@ function focusWhenLoaded(
   }
   window.addEventListener('keydown', handleKeyDown, { signal: controller.signal })
   window.addEventListener('pointerdown', stop, { signal: controller.signal })
+  // The letters were a barcode. A scanned item opens the bill, and the code must not end up in the search for its customer.
+  window.addEventListener('scan', stop, { signal: controller.signal })
   tryFocus()
   return stop
 }
