@@ -61,6 +61,17 @@ test('the six reports count what was really bought and sold', async () => {
   ])
 })
 
+test('an order goes to the dealer of the last purchase at its price, also if those pieces went back to him', async () => {
+  const { owner, cable } = await startTrading()
+  const dearer = await buy(owner, { misc: [itemLine(cable, 5, 150)] })
+  await expectOk(
+    owner.post('/returns/purchase', { purchase_id: dearer.id, line_ids: dearer.lines.map(({ id }) => id) }),
+  )
+  expect((await owner.get('/accessories/reports/low-stock')).body.groups).toMatchObject([
+    { party_id: dearer.party_id, estimated_cost: 1050, lines: [{ suggest_qty: 7, last_cost: 150 }] },
+  ])
+})
+
 test('no report and no history of an item shows a salesman a cost', async () => {
   const { hire, cable } = await startTrading()
   const salesman = await hire('salesman')

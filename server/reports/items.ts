@@ -44,18 +44,18 @@ const soldItemsSql = (shop: string, period: Period) => sql`${soldPiecesSql(shop,
 async function readItemsToOrder(tx: Transaction, shop: string): Promise<ItemsToOrder> {
   const groups = await tx.list<ItemsToOrder['groups'][number]>(sql`
     with low as (
-      select item.id, ${itemLabelSql} as name, item.sku, ${shelfPiecesSql(shop)} as qty, reorder_level, avg_cost_paisa, last_purchase.party_id, coalesce(last_purchase.cost_paisa, avg_cost_paisa) as cost_paisa,
+      select item.id, ${itemLabelSql} as name, item.sku, ${shelfPiecesSql(shop)} as qty, reorder_level, last_purchase.party_id, coalesce(last_purchase.cost_paisa, avg_cost_paisa) as cost_paisa,
         -- Without a maximum, suggest to fill the shelf up to three times the reorder level.
         greatest(0, coalesce(max_stock, 3 * reorder_level) - ${shelfPiecesSql(shop)}) as suggest_qty
       from item left join lateral (
         select party_id, round(landed_cost_paisa::numeric / pieces)::bigint as cost_paisa
         from purchase_line line join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
-        where line.shop_id = item.shop_id and item_id = item.id and ${isUnreturnedLineSql}
+        where line.shop_id = item.shop_id and item_id = item.id and not line.is_void
         order by line.day desc, purchase.created_at desc limit 1
       ) last_purchase on true
       where item.shop_id = ${shop} and ${isItemListedSql} and ${isStockLowSql(shop)}
     )
-    select party_id, party.name as party_name, rupees(sum(suggest_qty * avg_cost_paisa)::bigint) as estimated_cost,
+    select party_id, party.name as party_name, rupees(sum(suggest_qty * cost_paisa)::bigint) as estimated_cost,
       json_agg(json_build_object('id', low.id, 'name', low.name, 'sku', sku, 'qty', qty, 'reorder_level', reorder_level,
         'suggest_qty', suggest_qty, 'last_cost', rupees(cost_paisa)) order by lower(low.name)) as lines
     from low left join party on party.shop_id = ${shop} and party.id = party_id
