@@ -216,6 +216,7 @@ const UnitRow = ({ unit }: { unit: Device }) => (
   <CardList>
     <ListRow
       wrap
+      subUsesFullWidth
       title={`${unit.brand_name} ${unit.model_name}`}
       sub={<span className="number">{unit.imei1}</span>}
       right={
