@@ -68,7 +68,7 @@ export function Figure({
       <Tile
         {...(onClick && { type: 'button', onClick, 'aria-pressed': isFilterActive })}
         data-testid={testid}
-        className={`flex size-full rounded-card border border-transparent px-3 text-start ${colours} ${onClick ? 'choice' : ''} ${isInOneLine ? 'min-h-11 items-center gap-2 py-1 whitespace-nowrap' : 'flex-col py-2 wide:gap-1 wide:py-3'}`}
+        className={`flex size-full rounded-card border border-transparent px-3 text-start ${colours} ${onClick ? 'choice' : ''} ${isInOneLine ? 'min-h-11 items-center gap-2 py-1 whitespace-nowrap' : 'flex-col gap-1 py-2 wide:py-3'}`}
       >
         <span
           className={`${isInOneLine ? '' : 'mb-auto'} flex items-center gap-1.5 *:[svg]:shrink-0 ${help ? 'pe-5' : ''}`}
