@@ -92,9 +92,9 @@ export async function simulateHistory({ seed, days = 5, deedsPerDay = 120, eachE
     const [latestLines, previousLines] = [latestState, previousState].map((state) =>
       state
         .linesWithout(previousState.oversoldItemIds)
-        // An undone return can leave another bill paid with a credit that had paid nothing before. So compare only what is owed, and not
-        // what has paid what.
-        .filter((line) => !(name in returnDeeds && line.startsWith('settled'))),
+        // Undoing a return or a repair can change which credit has paid which bill. So compare only what is owed, and not what has
+        // paid what.
+        .filter((line) => !((name in returnDeeds || name in repairDeeds) && line.startsWith('settled'))),
     )
     expect(latestLines, `${name}, undone at once`).toEqual(previousLines)
   }

@@ -1,14 +1,22 @@
 import { type Sql, sql } from '../../core/database/database.ts'
+import { expectOk } from '../goods.ts'
 import { type Answer, type Deed, type Deeds, reason, type Till, type Write } from './till.ts'
 
 /** Creates a deed that sends the given request for a random repair that matches the condition. */
 const forRepair =
-  (filter: Sql, route: Write, createBody: (till: Till) => object | Promise<object>): Deed =>
+  (
+    filter: Sql,
+    route: Write,
+    createBody: (till: Till) => object | Promise<object>,
+    undo?: (till: Till, id: string) => Promise<Answer>,
+  ): Deed =>
   async (till) => {
     const repair = await till.pickRow(
       sql`select id from repair_job where ${till.inBranchSql} and ${filter} order by no`,
     )
-    return repair && till.byAnybody(route, { id: repair.id, ...(await createBody(till)) })
+    if (!repair) return
+    const answer = await till.byAnybody(route, { id: repair.id, ...(await createBody(till)) })
+    return { ...answer, ...(undo && { undo: () => undo(till, repair.id) }) }
   }
 const isOpenSql = sql`closed_on is null`
 
@@ -39,10 +47,14 @@ export const repairDeeds: Deeds = {
     2,
     async (till) => {
       const unit = await till.pickUnit(sql`status in ('in_stock', 'faulty')`)
-      return (
-        unit &&
-        withUndo(till, await till.byAnybody('POST /repairs', { device_id: unit.id, fault_text: 'dead' }))
-      )
+      if (!unit) return
+      const answer = await till.byAnybody('POST /repairs', { device_id: unit.id, fault_text: 'dead' })
+      // Deleting the repair must also put a phone back that has come back unrepaired.
+      if (answer.status < 400 && till.chance(0.5))
+        await expectOk(
+          till.owner.post(`/repairs/${answer.body.id}/status`, { status: 'returned_unrepaired' }),
+        )
+      return withUndo(till, answer)
     },
   ],
   'parts listed': [
@@ -60,7 +72,7 @@ export const repairDeeds: Deeds = {
   repaired: [3, forRepair(isOpenSql, 'POST /repairs/:id/status', () => ({ status: 'repaired' }))],
   'not repaired': [
     2,
-    forRepair(isOpenSql, 'POST /repairs/:id/status', () => ({ status: 'returned_unrepaired' })),
+    forRepair(isOpenSql, 'POST /repairs/:id/status', () => ({ status: 'returned_unrepaired' }), reopen),
   ],
   'sent to a lab': [
     4,
@@ -98,8 +110,12 @@ export const repairDeeds: Deeds = {
   'own unit back from repair': [
     1,
     async (till) => {
-      const unit = await till.pickUnit(sql`status = 'in_repair'`)
-      return unit && till.byAnybody('POST /devices/:id/events', { id: unit.id, type: 'repair_returned' })
+      const repair = await till.pickRow<{ id: string; device_id: string }>(sql`
+        select id, device_id from repair_job where ${till.inBranchSql} and device_id is not null and ${isOpenSql} order by no`)
+      if (!repair) return
+      const event = { id: repair.device_id, type: 'repair_returned' }
+      const answer = await till.byAnybody('POST /devices/:id/events', event)
+      return { ...answer, undo: () => reopen(till, repair.id) }
     },
   ],
   'job cancelled': [

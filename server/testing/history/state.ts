@@ -13,7 +13,7 @@ export async function readState(branches: { id: string }[]) {
   const rows = await database.snapshot((tx) =>
     tx.list<{ line: string; item: string | null; is_short: boolean }>(sql`
       with state (id, line, item, is_short) as (
-        select id, concat_ws(' ', imei1, status, cost_paisa, current_party_id, reserved_party_id, round), null::uuid, false
+        select id, concat_ws(' ', imei1, status, faults, cost_paisa, current_party_id, reserved_party_id, round), null::uuid, false
         from device where ${inBranchesSql} and (${isOwnedByShopSql} or status = 'sold')
         union all
         select id, concat_ws(' ', name, qty, 'pieces'), null, false from item where ${inBranchesSql} and qty <> 0
