@@ -144,7 +144,8 @@ export const moneyDeeds: Deeds = {
   ],
   'bank account opened': [
     1,
-    (till) => till.byManager('POST /ledger/accounts', { kind: 'bank', name: `HBL ${till.integer(9999)}` }),
+    (till) =>
+      till.byManager('POST /ledger/accounts', { kind: 'bank', name: `HBL ${till.integer(1_000_000)}` }),
   ],
   'money moved': [
     2,
