@@ -9,7 +9,7 @@ test.each([
   { language: 'ur', width: 390, button: 'sale.printThermal' },
   { language: 'en', width: 1440, button: 'sale.printA4' },
 ] as const)(
-  'a bill is printed, and its QR code opens it for a stranger ($language, $width)',
+  'the QR code of a printed bill shows the bill to a visitor, without the customer’s name ($language, $width)',
   async ({ button, ...look }) => {
     const PORT = await findFreePort()
     const server = await startServer({ PORT, PUBLIC_URL: `http://localhost:${PORT}` })
@@ -43,7 +43,7 @@ test.each([
   },
 )
 
-test('a bill that is edited with a reason alone moves no money, whatever the shop has changed since', async () => {
+test('a bill edited without changes keeps its total and bank account after the shop’s tax settings changed', async () => {
   const visit = await openPage(await startServer())
   const { page, server, say } = visit
   await signUp(visit)
@@ -72,7 +72,7 @@ test('a bill that is edited with a reason alone moves no money, whatever the sho
   expect(shown).toMatch(/50,000/)
 })
 
-/** The server must know its public address before it starts. */
+/** Finds a free port in advance, because the server must know its public URL before it starts. */
 async function findFreePort() {
   const trial = createServer().listen(0)
   await once(trial, 'listening')

@@ -22,7 +22,7 @@ async function tryPassword({ page, say }: Visit, { phone, password }: typeof pro
   await page.getByRole('button', { name: say('auth.login') }).click()
 }
 
-test('a request becomes a shop, its owner gets a new password and a branch, and the provider looks in', async () => {
+test('the provider opens a shop for a website request, resets its owner’s password, adds a branch and visits the shop', async () => {
   const server = await startWithProvider()
   const send = (path: string, body: object) =>
     fetch(`${server.baseUrl}/api/v1${path}`, {
@@ -79,7 +79,7 @@ test('a request becomes a shop, its owner gets a new password and a branch, and 
   const waitForBranch = (tab: Page, name: string) => tab.getByRole('banner').getByText(name).waitFor()
   await waitForBranch(shop.page, 'Gulgasht branch')
 
-  // A new tab opens where he worked last. Each then keeps its own branch, also over a reload.
+  // A new tab opens the branch in which the user worked last. After that, each tab keeps its own branch, even after a reload.
   const second = await shop.page.context().newPage()
   await second.goto(`${server.baseUrl}/more`)
   await waitForBranch(second, 'Gulgasht branch')

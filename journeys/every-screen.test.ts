@@ -22,17 +22,17 @@ import {
   waitUntilSettled,
 } from './harness.ts'
 
-// Every screen of the table, in the demo shop: a new one is here by itself.
+// Read all screens from the route tables, so that a new screen is tested automatically.
 const tables = [shopScreens, signInScreens, controlScreens, publicScreens]
 const routes = [...tables.flatMap(listScreens).map(({ path }) => path), '/admin', '/admin/business']
 const beforeSignIn = ['/login', '/signup', ...landingPaths]
 
-/** The screen of a record shows the first one of its list, which is named like the screen unless it stands here. */
+/** The API's list that has the records of a screen, if its path differs from the screen's. */
 const listPaths: Record<string, string> = { '/stock': '/devices' }
 
 const pathByRoute = new Map<string, string>()
 let ownerVisits: Visit[]
-/** The owner and a salesman, with a small phone in each of the other languages. */
+/** Small phones: the owner's in English and Roman Urdu, and a salesman's in all three languages. */
 let narrowVisits: Visit[]
 let signedOutVisits: Visit[]
 
@@ -71,7 +71,7 @@ beforeAll(async () => {
     narrowVisits.push(await enter(await openPage(server, { language, width: 360 }), who))
 }, 300_000)
 
-/** Without such a list, or with an empty one, it is the screen of a record that isn't there. */
+/** Replaces the id in a route by the id of the first record. If there is no record, the screen must show that it wasn't found. */
 async function resolvePath(route: string, { owner }: Staff) {
   const [list, rest] = route.split('/:')
   if (!rest) return route
@@ -81,52 +81,64 @@ async function resolvePath(route: string, { owner }: Staff) {
   return route.replace(/:\w+/g, rows[0]?.id ?? rows[0]?.party_id ?? crypto.randomUUID())
 }
 
-test.each(routes)('%s can be read and used, light and dark, on a phone and at a desk', async (route) => {
-  const findOverflow = async ({ page }: Visit) => {
-    if (!(await isTooWide(page))) return []
-    const who = await page.evaluate(
-      () => `${localStorage.locale} ${localStorage['veltora.auth']?.match(/"role":"(\w+)"/)?.[1]}`,
-    )
-    return [`${route} is wider than ${page.viewportSize()!.width} px (${who})`]
-  }
-  const path = pathByRoute.get(route)!
-  const findVisualProblems = async (visit: Visit) => {
-    const found = await findOverflow(visit)
-    for (const theme of ['light', 'dark']) {
-      await visit.page.evaluate((theme) => Object.assign(document.documentElement.dataset, { theme }), theme)
-      found.push(...(await findA11yProblems(visit.page)))
+test.each(routes)(
+  '%s fits the screen and has no accessibility problems, light and dark, on a phone and at a desk',
+  async (route) => {
+    const findOverflow = async ({ page }: Visit) => {
+      if (!(await isTooWide(page))) return []
+      const who = await page.evaluate(
+        () => `${localStorage.locale} ${localStorage['veltora.auth']?.match(/"role":"(\w+)"/)?.[1]}`,
+      )
+      return [`${route} is wider than ${page.viewportSize()!.width} px (${who})`]
     }
-    return found
-  }
-  const [first, ...others] = narrowVisits
-  const found = beforeSignIn.includes(route)
-    ? signedOutVisits.map((visit) => open(visit, path).then(findVisualProblems))
-    : [
-        open(first!, path).then(findOverflow),
-        ...others.map((visit) => openWithinApp(visit, path).then(findOverflow)),
-        ...ownerVisits.map(async (visit) => {
-          await openWithinApp(visit, path)
-          return [
-            ...(await findTitleProblems(visit, route)),
-            ...(await findShiftedPage(visit)),
-            ...(await findVisualProblems(visit)),
-          ]
-        }),
-      ]
-  expect((await Promise.all(found)).flat()).toEqual([])
-})
+    const path = pathByRoute.get(route)!
+    const findVisualProblems = async (visit: Visit) => {
+      const found = await findOverflow(visit)
+      for (const theme of ['light', 'dark']) {
+        await visit.page.evaluate(
+          (theme) => Object.assign(document.documentElement.dataset, { theme }),
+          theme,
+        )
+        found.push(...(await findA11yProblems(visit.page)))
+      }
+      return found
+    }
+    const [first, ...others] = narrowVisits
+    const found = beforeSignIn.includes(route)
+      ? signedOutVisits.map((visit) => open(visit, path).then(findVisualProblems))
+      : [
+          open(first!, path).then(findOverflow),
+          ...others.map((visit) => openWithinApp(visit, path).then(findOverflow)),
+          ...ownerVisits.map(async (visit) => {
+            await openWithinApp(visit, path)
+            return [
+              ...(await findTitleProblems(visit, route)),
+              ...(await findShiftedPage(visit)),
+              ...(await findVisualProblems(visit)),
+            ]
+          }),
+        ]
+    expect((await Promise.all(found)).flat()).toEqual([])
+  },
+)
 
-/** The same screen at another address. The owner of a shop is not let into the control room. */
+/**
+ * Routes that show the same screen as another route. A shop's owner can't enter the control room, so all its routes show him the
+ * same screen.
+ */
 const screenOfRoute: Record<string, string> = {
   '/sale': '/sales',
   '/control/business': '/control',
   '/admin': '/control',
   '/admin/business': '/control',
 }
-/** Which screen has a title. */
+/** The screen on which each title was found first. Two screens must not have the same title. */
 const screenByTitle = new Map<string, string>()
 
-/** Whoever hears the screens tells them apart: by a title that names the heading, and by what has the focus after a move. */
+/**
+ * Users of a screen reader recognise a screen by its title, which must contain the heading. The focus must not be lost when a
+ * screen opens.
+ */
 async function findTitleProblems({ page }: Visit, route: string) {
   const { title, heading, isLost } = await page.evaluate(() => ({
     title: document.title,
@@ -135,7 +147,7 @@ async function findTitleProblems({ page }: Visit, route: string) {
   }))
   const screen = screenOfRoute[route] ?? route
   if (!screenByTitle.has(title)) screenByTitle.set(title, screen)
-  // The home screen greets.
+  // The heading of the home screen is a greeting, not a name.
   const isNamed = route === '/' || (heading && splitLongWord(title).includes(heading))
   if (screenByTitle.get(title) === screen && isNamed && !isLost) return []
   return [`${route}: "${title}" over "${heading}"${isLost ? ', the focus nowhere' : ''}`]
@@ -147,7 +159,7 @@ async function open(visit: Visit, path: string) {
   return visit
 }
 
-/** Within the app, as a link leads: starting it anew for each screen would take most of the time. */
+/** Navigates inside the app, as a link does. Loading the whole app for each screen would take most of the time. */
 async function openWithinApp(visit: Visit, path: string) {
   await visit.page.evaluate((path) => {
     history.pushState(null, '', path)
@@ -157,7 +169,9 @@ async function openWithinApp(visit: Visit, path: string) {
   return visit
 }
 
-/** Beside the side panel all pages begin at the same edge: whoever goes from one to the next finds its title in place. */
+/**
+ * Beside the side panel, all pages must begin at the same edge, so that the title doesn't move when the user changes the page.
+ */
 const findShiftedPage = ({ page }: Visit) =>
   page.evaluate(() => {
     const main = document.querySelector('[data-testid=side-panel] + main')
@@ -170,7 +184,7 @@ const findShiftedPage = ({ page }: Visit) =>
 const isTooWide = (page: Page) =>
   page.evaluate(() => document.documentElement.scrollWidth > document.documentElement.clientWidth)
 
-test('the built screens run from right to left in Urdu alone, not in Roman Urdu', async () => {
+test('the built CSS is right-to-left in Urdu, and left-to-right in English and Roman Urdu', async () => {
   const fades = [ownerVisits[0]!, narrowVisits[0]!, narrowVisits[1]!].map(async (visit) => {
     await open(visit, '/hisaab')
     return visit.page
@@ -186,7 +200,7 @@ test.each([
   { language: 'ur', text: '', swipes: 1, rows: 4 },
   { language: 'en', text: 'xl', swipes: 2, rows: 2 },
 ])(
-  'a small phone shows its lists, not their heads ($language $text)',
+  'after one or two swipes, a small phone shows several whole rows of each main list ($language $text)',
   async ({ language, text, swipes, rows }) => {
     const visit = language === 'ur' ? ownerVisits[0]! : narrowVisits[0]!
     const { page } = visit
@@ -209,7 +223,7 @@ test.each([
       for (let i = 1; i <= swipes * 10; i++) {
         await page.evaluate(() => window.scrollBy(0, 30))
         await page.waitForTimeout(20)
-        // Where a swipe ends is up to the thumb. So count at each of the last steps, which together are longer than the tallest row.
+        // A swipe can end anywhere. So count at each of the last steps, which together are longer than the tallest row.
         if (i > swipes * 10 - 8) seen[path] = Math.max(seen[path], await countWhole())
       }
       await page.waitForTimeout(400)
@@ -219,13 +233,13 @@ test.each([
   },
 )
 
-test('the first screen of a small phone answers: the price and "Sell", three units, the next step of a repair', async () => {
+test('a small phone shows three units, a unit’s price and "Sell" button, and a repair’s next step without scrolling', async () => {
   const [visit] = narrowVisits as [Visit]
   const { page, say } = visit
   await page.setViewportSize({ width: 360, height: 740 })
   await page.evaluate(() => localStorage.removeItem('stock.view'))
-  // Something else is in front of it if it is below the screen's edge or under a bar. For a moment after a tap, all elements
-  // ignore taps, and are not found either.
+  // `elementFromPoint` finds something else if the element is off the screen or under a bar. For a moment after a tap, all
+  // elements ignore taps, and aren't found either.
   const expectInSight = (element: Locator) =>
     expect
       .poll(() =>
@@ -255,10 +269,10 @@ test('the first screen of a small phone answers: the price and "Sell", three uni
   }
 })
 
-/** The owner reads the sum first: all of them, but for those that list documents or build a report. */
+/** The audit pages that begin with a main figure: all except those that list documents or build a report. */
 const audits = routes.filter((route) => /^\/audit(\/|$)/.test(route) && !/security|reports/.test(route))
 
-test('the main figure of each audit page stands on the first screen of a small phone, also in Urdu', async () => {
+test('the main figure of each audit page is visible without scrolling on a small phone, in English and Urdu', async () => {
   const findLow = async (visit: Visit) => {
     const { page } = visit
     const below: [string, number][] = []
@@ -271,7 +285,7 @@ test('the main figure of each audit page stands on the first screen of a small p
         const bar = document.querySelector('header')!
         return figure!.closest('.card, .rounded-card')!.getBoundingClientRect().top - bar.offsetHeight
       })
-      // On the overview the printed report stands first.
+      // On the overview, the card for the printed report comes first.
       if (place > (path === '/audit' ? 400 : 300)) below.push([path, place])
     }
     return below
@@ -279,7 +293,7 @@ test('the main figure of each audit page stands on the first screen of a small p
   expect((await Promise.all([narrowVisits[0]!, ownerVisits[0]!].map(findLow))).flat()).toEqual([])
 })
 
-test('text and borders stand out in every colour set with every main colour', async () => {
+test('text and borders have enough contrast in every theme, palette and accent colour', async () => {
   const tinted = ['receivable', 'payable', 'sell', 'buy', 'khata', 'stock', 'repair', 'return', 'expense']
   const pairs: [front: string, back: string, least: number][] = [
     ...['ink', 'muted', 'accent-deep', 'gold-deep', ...tinted].flatMap((text) =>

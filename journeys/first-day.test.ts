@@ -6,7 +6,7 @@ test.each([
   { language: 'ur', width: 390 },
   { language: 'en', width: 1440 },
 ] as const)(
-  'a new shop stands, and still does after a restart ($language, $width px)',
+  'a new owner is still signed in after a server restart, and can sign in again ($language, $width px)',
   async ({ language, width }) => {
     const first = await startServer({ DATA_DIR: join(await createTempFolder(), 'data') })
     const visit = await openPage(first, { language, width })

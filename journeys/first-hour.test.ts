@@ -8,7 +8,7 @@ test.each([
   { language: 'ur', width: 360 },
   { language: 'en', width: 1440 },
 ] as const)(
-  'in a new shop each empty list leads on, to the first phone and the first charger sold ($language, $width px)',
+  'in a new shop, the empty lists lead to adding and selling the first phone and charger ($language, $width px)',
   async (look) => {
     const server = await startServer()
     const visit = await openPage(server, look)
@@ -20,7 +20,7 @@ test.each([
       await tap('sale.complete')
       const sure = page.getByRole('button', { name: say('confirm.go') })
       const done = page.getByText(say('sale.created'))
-      // A bill of items goes without the question.
+      // A sale without a phone is saved without a confirmation dialog.
       await sure.or(done).waitFor()
       if (await sure.isVisible()) await sure.click()
       await done.waitFor()

@@ -4,7 +4,7 @@ import { createShop } from './page-actions.ts'
 
 const imeis = ['356938035643809', '490154203237518', '352099001761481']
 
-test('half-made work waits behind "back", and a bill under edit is never sold twice', async () => {
+test('unsaved purchases, sales and bill edits are restored after "back", a reload or an app update', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
   const { page, server, say } = visit
   const counter = await createShop(visit)
@@ -13,7 +13,7 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   const waitForTotal = (amount: string) =>
     page.getByTestId('sale-total').getByText(amount, { exact: true }).waitFor()
 
-  // Two phones are entered when the thumb slips.
+  // After entering two phones, the user opens another page by mistake.
   await page.goto(server.baseUrl)
   await page.locator('main a[href="/purchase/new"]').click()
   await counter.chooseSeller('purchase.fromDealer', 'Hafeez Centre')
@@ -24,7 +24,7 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   await page.goBack()
   await page.getByText(imeis[1]!).waitFor()
   await counter.putInStock()
-  // The first "back" leaves the receipt for the home screen.
+  // After the purchase is saved, the first "back" leads from the receipt to the home screen.
   await page.goBack()
   await expect.poll(() => new URL(page.url()).pathname).toBe('/')
 
@@ -49,7 +49,7 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   await page.getByText(say('sale.created')).waitFor()
   expect(await api('/sales')).toMatchObject([{ total: 44_000, status: 'paid' }, { status: 'void' }])
 
-  // The next bill, on the same screen, survives a reload as well.
+  // The draft of the next sale, on the same screen, also survives a reload.
   await tap('counter.newSale')
   await page.getByText(imeis[1]!).click()
   await waitForTotal('Rs. 0')
@@ -57,7 +57,7 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   await page.reload()
   await waitForTotal('Rs. 43,000')
 
-  // An update took the file away that this screen wants to load now.
+  // Simulate an app update: a file that this screen still has to load is gone from the server.
   await page.route(/\/assets\/ur-/, (asked) => asked.fulfill({ status: 404 }))
   await page.route(`${server.baseUrl}/`, (asked) =>
     asked.fulfill({

@@ -27,7 +27,7 @@ interface ServerProcess {
   folder: string
   /** What the server has printed so far. */
   readOutput: () => string
-  /** Stops it like Ctrl-C, or like a power cut (`SIGKILL`). Returns its exit code. */
+  /** Stops the server like Ctrl-C, or with `SIGKILL` like a power cut. Returns its exit code. */
   stop: (signal?: NodeJS.Signals) => Promise<number | null>
   /** Resolves with the exit code when the process ends. */
   ended: Promise<number | null>
@@ -48,7 +48,9 @@ const pendingRequests = new WeakMap<Page, Set<Request>>()
 
 afterEach(async () => {
   for (const page of openedPages.splice(0)) pageFaults.push(...(await findA11yProblems(page)))
-  expect([...new Set(pageFaults.splice(0))], 'what went wrong in the pages').toEqual([])
+  expect([...new Set(pageFaults.splice(0))], 'errors and accessibility problems in the opened pages').toEqual(
+    [],
+  )
 })
 
 afterAll(async () => {
@@ -224,7 +226,7 @@ export async function signIn({ page, server, say }: Visit, account = owner) {
 export async function signOut({ page, say }: Visit) {
   await page.getByTestId('profile-button').click()
   await page.getByTestId('profile-logout').click()
-  // Without internet, the app asks first.
+  // Without internet, the app asks for a confirmation first.
   const question = page.getByRole('dialog')
   await question.or(page.locator('a[href="/login"]:visible, input[type=password]')).first().waitFor()
   if (await question.isVisible()) await question.getByRole('button', { name: say('auth.logout') }).click()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openPage, signUp, startServer, type Visit } from './harness.ts'
 
-test('a photo of an ID card fills the form, and nothing is fetched from elsewhere to read it', async () => {
+test('a photo of an ID card fills in name and CNIC without a request to another host', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
   const { page, server, say } = visit
   await signUp(visit)
@@ -22,7 +22,7 @@ test('a photo of an ID card fills the form, and nothing is fetched from elsewher
   expect([...hosts]).toEqual([server.baseUrl])
 })
 
-/** The front of a card, as far as the reader looks at it. */
+/** Creates a picture of a card's front, with the lines that the text recognition looks for. */
 async function photographCard({ page }: Visit): Promise<Buffer> {
   const table = await page.context().newPage()
   await table.setViewportSize({ width: 1000, height: 640 })

@@ -4,11 +4,11 @@ import { openPage, signIn, signUp, startingWith, startServer, type Visit } from 
 
 const customer = 'Usman Ghani'
 
-test('a day of money comes to the same figures on every screen, at the counter and at the desk', async () => {
+test('after a day of payments, lending and expenses, khata and cash figures agree on all screens, phone and desk', async () => {
   const server = await startServer()
   const phone = await openPage(server, { language: 'ur', width: 390 })
   const { page, say } = phone
-  // The last of a name: a sheet lies over its page, and the bar at the bottom comes after both.
+  // Take the last match: in the DOM, a panel comes after its page, and the bar at the bottom after both.
   const tap = (key: TextKey) =>
     page
       .getByRole('button', { name: startingWith(say(key)) })
@@ -23,7 +23,7 @@ test('a day of money comes to the same figures on every screen, at the counter a
   const closeSheet = () => page.getByRole('button', { name: 'Close' }).click()
   await signUp(phone)
 
-  // What he owed before the shop began here.
+  // The customer's old balance.
   await go('nav.khata')
   await tap('counter.newPerson')
   await write('party.name', customer)
@@ -54,7 +54,7 @@ test('a day of money comes to the same figures on every screen, at the counter a
   await write('expense.amount', '700')
   await tap('common.save')
 
-  // The internet is gone when he pays again.
+  // The customer's second payment is entered offline.
   await go('nav.khata')
   await page.getByText(customer).waitFor()
   await page.context().setOffline(true)
@@ -83,14 +83,14 @@ test('a day of money comes to the same figures on every screen, at the counter a
   await checkFigures(desk)
 })
 
-/** He owes 10,000 − 4,000 + 1,500 − 1,000, and the drawer holds 4,000 − 1,500 − 700 + 1,000. */
+/** The customer owes 10,000 − 4,000 + 1,500 − 1,000 = 6,500. The drawer holds 4,000 − 1,500 − 700 + 1,000 = 2,800. */
 async function checkFigures({ page, server, say }: Visit) {
   const expectFigure = (words: string, amount: string) => {
     const figure = page
       .getByText(words, { exact: true })
       .first()
       .locator('xpath=following::*[contains(@class, "number") and normalize-space()][1]')
-    // What the device remembers is shown first, and soon replaced.
+    // The screen shows cached figures until the server's answer arrives.
     return expect.poll(() => figure.innerText(), { message: words, timeout: 30_000 }).toBe(amount)
   }
   await page.goto(`${server.baseUrl}/khata`)

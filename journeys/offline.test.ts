@@ -17,7 +17,7 @@ const hamza = { name: 'Hamza', phone: '03011112222', password: 'counter 12' }
 const usman = { name: 'Usman', phone: '03013334444', password: 'counter 34' }
 const imei = '356938035643809'
 
-/** A phone at 45,000, a hundred cables at 300, a customer and a dealer; two salesmen. */
+/** Creates a shop with two salesmen, a customer, a dealer, a phone at 45,000 and a hundred cables at 300. */
 async function openShop() {
   const server = await startServer()
   await signUp(await openPage(server))
@@ -42,13 +42,13 @@ async function openShop() {
 const countWaiting = (page: Visit['page']): Promise<number> =>
   page.evaluate(() => JSON.parse(localStorage.getItem('veltora.outbox')!).queue.length)
 
-/** The hands of a salesman, who never needs the address bar. */
+/** Actions of a salesman. He navigates with function keys and buttons, never by URL. */
 function createTillActions(visit: Visit) {
   const { page, say } = visit
   const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
   const tap = (key: TextKey) => press(say(key))
   const write = (key: TextKey, text: string) => page.getByLabel(say(key), { exact: true }).last().fill(text)
-  /** Pressed again where the last sheet was still closing. */
+  /** Presses the key again if it had no effect, because a panel was still closing. */
   const go = (fkey: string, path: string) =>
     expect
       .poll(() => page.keyboard.press(fkey).then(() => page.url()), { interval: 2_000, timeout: 30_000 })
@@ -71,7 +71,7 @@ function createTillActions(visit: Visit) {
     },
     async receive(amount: number) {
       await go('F4', '/khata')
-      // Its name goes on: what the shopkeeper says.
+      // Don't match the whole name: this button contains more text.
       await page.getByRole('button', { name: say('counter.gotMoney') }).click()
       await page.getByRole('dialog').getByText('Sajid Butt').click()
       await write('common.amount', String(amount))
@@ -94,7 +94,7 @@ function createTillActions(visit: Visit) {
   }
 }
 
-/** What the counter needs is read in quiet moments. */
+/** Waits until the app has cached what the counter needs offline. The app loads this data when it is idle. */
 const waitUntilCached = ({ page }: Visit) =>
   expect
     .poll(
@@ -108,7 +108,7 @@ const waitUntilCached = ({ page }: Visit) =>
     )
     .toBeGreaterThan(8)
 
-test('a till that was only signed in does all four jobs without internet', async () => {
+test('a till that goes offline after sign-in can still sell, buy, record an expense and receive a payment', async () => {
   const { server, ask } = await openShop()
   const till = await openPage(server, { width: 390, language: 'ur' })
   const { page, say } = till
@@ -155,21 +155,21 @@ test('a till that was only signed in does all four jobs without internet', async
   expect(await ask('GET', '/payments')).toMatchObject([{ amount: 1_000, party_name: 'Sajid Butt' }])
 }, 300_000)
 
-test('a line that is gone for three seconds after the first opening takes no screen away', async () => {
+test('screens are still cached for offline use if the connection drops for three seconds while they load', async () => {
   const { server } = await openShop()
   const till = await openPage(server, { width: 390 })
   const { page, say } = till
   await signIn(till, hamza)
   const line = (isCut: boolean) => page.context().setOffline(isCut)
   const browser = await page.context().newCDPSession(page)
-  /** As on the first morning after an update. */
+  /** Simulates the first start after an update, when no file is cached. */
   async function reloadWithoutCache() {
     await browser.send('Network.clearBrowserCache')
     await page.reload()
     await page.getByTestId('profile-button').waitFor()
   }
 
-  // Before the screens are fetched ahead: who asks for one reads why it doesn't come, and gets it when the line is back.
+  // A screen that isn't cached yet shows why it can't be opened, and opens after a retry when the connection is back.
   await reloadWithoutCache()
   await line(true)
   await page.keyboard.press('F2')
@@ -182,7 +182,7 @@ test('a line that is gone for three seconds after the first opening takes no scr
 
   await page.evaluate(() => localStorage.removeItem('veltora.cache'))
   await reloadWithoutCache()
-  // By then they are on their way.
+  // By now the app has begun to load the other screens in advance.
   await page.waitForTimeout(4_500)
   await line(true)
   await page.waitForTimeout(3_000)
@@ -196,13 +196,13 @@ test('a line that is gone for three seconds after the first opening takes no scr
   await page.getByText(imei).waitFor()
 }, 300_000)
 
-test('two salesmen, one till and a bad line: every write arrives once, in its maker’s name', async () => {
+test('two salesmen on one till with a bad connection: each entry is saved once, under the name of its user', async () => {
   const { server, ask, cable } = await openShop()
   const till = await openPage(server)
   const { page, say } = till
   const { sell, spend, receive } = createTillActions(till)
 
-  // Every third write arrives and its answer is lost, every third does not arrive.
+  // Of three writes, the first is saved but its answer is lost, the second succeeds, and the third never arrives.
   let line: 'good' | 'flickers' | 'gone' = 'flickers'
   let sent = 0
   await page.route(/api\/v1\/(sales|expenses|payments)$/, async (route) => {
@@ -234,7 +234,7 @@ test('two salesmen, one till and a bad line: every write arrives once, in its ma
   await page.getByTestId('profile-button').waitFor()
   await work([50])
   line = 'good'
-  // His own go by themselves, and leave those of the other where they are.
+  // The app sends Usman's entries automatically, and keeps Hamza's until Hamza signs in.
   await expect.poll(() => countWaiting(page), { timeout: 60_000 }).toBeGreaterThanOrEqual(6)
   await page.getByTestId('offline-banner').click()
   await page.getByRole('dialog').getByText(say('offline.ofColleague')).first().waitFor()
@@ -256,7 +256,7 @@ test('two salesmen, one till and a bad line: every write arrives once, in its ma
     expenses_total: 15 * one,
     received: 1_500 + 30 * one,
   })
-  // Their work may have begun before midnight.
+  // Include the previous day, because the test may have begun before midnight.
   const yesterday = addDays(shopDay(new Date()), -1)
   expect(await ask('GET', `/staff-activity?date_from=${yesterday}`)).toEqual(
     expect.arrayContaining(

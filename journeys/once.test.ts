@@ -14,7 +14,8 @@ import {
 import { createPageActions } from './page-actions.ts'
 
 /*
- * A line that dies at the worst moment, and what a tired salesman does then: back, a reload, the same button again.
+ * The connection breaks after the server has saved a write, and before its answer arrives. The user then goes back, reloads the
+ * page, or taps the same button again.
  */
 
 async function openShop() {
@@ -28,7 +29,7 @@ async function openShop() {
   return { server, till, ask, cable }
 }
 
-/** The next write to this address reaches the server, and its answer nobody: `saved` ends when it is in the books. */
+/** The next write to this path is saved, but its answer never arrives. `saved` resolves when the server has saved it. */
 async function loseAnswer(page: Page, path: string) {
   let markSaved = () => {}
   const saved = new Promise<void>((done) => (markSaved = done))
@@ -44,7 +45,7 @@ async function loseAnswer(page: Page, path: string) {
   return { saved }
 }
 
-/** Home, and back by the browser's own button. */
+/** Opens the home screen, and returns with the browser's back button. */
 async function homeAndBack({ page, say }: Visit) {
   await page
     .getByRole('link', { name: startingWith(say('nav.home')) })
@@ -54,7 +55,7 @@ async function homeAndBack({ page, say }: Visit) {
   await page.goBack()
 }
 
-test('a sale whose answer is lost is booked once, through back, a reload and another tap', async () => {
+test('a sale whose response was lost is booked once, even after going back, a reload and a second tap', async () => {
   const { till, ask, cable } = await openShop()
   const { page, say } = till
   const { tap } = createPageActions(till)
@@ -70,7 +71,7 @@ test('a sale whose answer is lost is booked once, through back, a reload and ano
   await tap('sale.complete')
   await saved
   await homeAndBack(till)
-  // It is still on its way, and says so.
+  // The sale is still being sent, so it can't be completed again.
   await page.getByTestId('cart-line').waitFor()
   expect(await page.getByRole('button', { name: say('sale.complete') }).count()).toBe(0)
   await page.reload()
@@ -80,13 +81,13 @@ test('a sale whose answer is lost is booked once, through back, a reload and ano
   expect(await ask('GET', '/sales')).toHaveLength(1)
   expect((await ask('GET', `/accessories/${cable.id}`)).qty).toBe(99)
 
-  // What is saved is no draft any more.
+  // A saved sale must not stay as a draft.
   await page.reload()
   await waitUntilSettled(page)
   expect(await page.getByTestId('cart-line').count()).toBe(0)
 })
 
-test('a payment and an expense typed anew after the page was lost are the same, and what was confirmed is not', async () => {
+test('a payment or expense typed anew after a lost response is saved once; after a confirmed save, it is saved again', async () => {
   const { server, till, ask } = await openShop()
   const { page, say } = till
   const { tap, write } = createPageActions(till)
@@ -116,7 +117,7 @@ test('a payment and an expense typed anew after the page was lost are the same, 
     const { saved } = await loseAnswer(page, path)
     await enter()
     await saved
-    // The next page load takes this one away before it has read anything.
+    // Entering the same record again loads a new page, so the first page never reads an answer.
     await enter()
     await waitUntilSettled(page)
   }
@@ -127,7 +128,7 @@ test('a payment and an expense typed anew after the page was lost are the same, 
   expect(await countRecords()).toEqual([2, 2])
 })
 
-test('a return, an exchange and a repair that is given back are booked once when no answer came and the same button is tapped again', async () => {
+test('a return, an exchange and a repair delivery are each booked once if the response is lost and the user retries', async () => {
   const { server, till, ask, cable } = await openShop()
   const { page, say } = till
   const { tap, write, addPhone } = createPageActions(till)
@@ -150,7 +151,7 @@ test('a return, an exchange and a repair that is given back are booked once when
   })
   const readCash = async () => (await ask('GET', '/ledger/accounts'))[0].balance
 
-  /** The first try is saved, but its answer is lost. */
+  /** Taps the button twice. The first request is saved, but its answer is lost. */
   async function saveTwice(path: string, button: TextKey) {
     await page.route(
       `**/api/v1/${path}`,

@@ -36,7 +36,7 @@ test('ten phones of one model are entered with scanner and keyboard alone', asyn
   }
 
   await press(button(say('purchase.addDevice')))
-  // The box's own barcode first, into the waiting IMEI field.
+  // Scan the product barcode of the box before its IMEI, while the IMEI field has the focus.
   await scan(boxCode)
   await scan(imeis[0])
   await page.getByText(say('stock.notSeen')).waitFor()
@@ -48,7 +48,7 @@ test('ten phones of one model are entered with scanner and keyboard alone', asyn
   await tabTo(field(say('purchase.cost')))
   await byHand('41500')
 
-  // The cursor still stands in the price, and one box passes the scanner twice.
+  // During these scans, the price field still has the focus. One box is scanned twice.
   for (const imei of [...imeis.slice(1, 4), ...imeis.slice(3)]) await scan(imei)
   await page.getByText('10 pieces · Rs. 415,000 in all').waitFor()
   expect(await field(say('purchase.cost')).inputValue()).toBe('41500')

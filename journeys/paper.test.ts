@@ -5,9 +5,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { openPage, signUp, startingWith, startServer, type Visit } from './harness.ts'
 import { readQrCode, saveByApi } from './papers.ts'
 
-/*
- * A customer's khata leaves the shop: as a PDF that the phone makes by itself, and as a receipt from the printer.
- */
+/* Exports a customer's khata as a PDF, which the browser creates itself, and prints a receipt. */
 
 let visit: Visit
 let page: Page
@@ -34,7 +32,7 @@ beforeAll(async () => {
   await page.goto(`${visit.server.baseUrl}/parties/${id}`)
 }, 120_000)
 
-test('a khata of many pages becomes a PDF with every entry once, and none is cut in two', async () => {
+test('the PDF of a long khata has every entry once, and no entry is split across two pages', async () => {
   await page
     .getByRole('button', { name: startingWith(visit.say('counter.download')) })
     .last()
@@ -48,16 +46,18 @@ test('a khata of many pages becomes a PDF with every entry once, and none is cut
   const pdf = await readFile(await download.path())
   const pages = readPictures(pdf).map(findLines)
 
-  // More than a canvas can hold at once.
+  // So many pages don't fit on one canvas.
   expect(pages.length).toBeGreaterThan(16)
-  // Each entry stands above a line, and so do the shop's heading and, on every page, the names of the columns.
+  // There is a line below each entry, below the shop's heading, and below the column names of each page.
   expect(pages.reduce((sum, { lines }) => sum + lines, 0)).toBe(entries + 1 + pages.length)
-  // The last page ends in the sentence that says who owes whom.
+  // Only the last page doesn't end with a line, but with the sentence that says who owes whom.
   expect(pages.filter(({ endsInLine }) => !endsInLine)).toEqual([pages.at(-1)])
   expect(pdf.length / pages.length).toBeLessThan(200_000)
 })
 
-/** The pages of a long PDF, each as its rows of greys from 0, black, to 15, white. */
+/**
+ * Reads the pages of a long PDF, which are pictures. Each page is a list of pixel rows, with greys from 0 (black) to 15 (white).
+ */
 const readPictures = (pdf: Buffer): number[][][] =>
   Array.from(
     pdf.toString('latin1').matchAll(/\/Width (\d+).*?stream\n(.*?)\nendstream/gs),
@@ -65,7 +65,7 @@ const readPictures = (pdf: Buffer): number[][][] =>
       const bytes = inflateSync(Buffer.from(packed!, 'latin1'))
       const length = 1 + Number(width) / 2
       return Array.from({ length: bytes.length / length }, (_, row) => {
-        // Each byte is kept as its difference from the one before, and holds two pixels.
+        // Each byte holds two pixels, and is stored as the difference from the previous byte.
         let byte = 0
         return [...bytes.subarray(row * length + 1, (row + 1) * length)].flatMap((difference) => {
           byte = (byte + difference) % 256
@@ -75,7 +75,7 @@ const readPictures = (pdf: Buffer): number[][][] =>
     },
   )
 
-/** The lines that cross a page from side to side, and whether one of them is the last thing on it. */
+/** Counts the lines that cross the whole width of a page, and checks whether the page ends with such a line. */
 function findLines(rows: number[][]) {
   let lines = 0
   let wasLine = false
@@ -90,7 +90,7 @@ function findLines(rows: number[][]) {
   return { lines, endsInLine }
 }
 
-test('a receipt prints in a window of its own, where nothing that was typed can run', async () => {
+test('a receipt prints in its own window, where HTML in a customer’s name is shown as text and no script runs', async () => {
   await page.reload()
   const [paper] = await Promise.all([
     page.waitForEvent('popup'),
@@ -103,7 +103,7 @@ test('a receipt prints in a window of its own, where nothing that was typed can 
   expect(await paper.getByText(customer, { exact: true }).count()).toBe(1)
   expect(await readQrCode(await paper.screenshot())).toBe(`PAY-000${entries}`)
 
-  // Even if a text got out of its place one day.
+  // Scripts must be blocked, even if unescaped text ever got into this page.
   const runs = await paper.evaluate(() => {
     const script = document.createElement('script')
     script.textContent = 'window.hasRun = true'

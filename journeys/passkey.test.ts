@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { refusals } from '../contract/refusals.ts'
 import { openPage, owner, signIn, signOut, signUp, startingWith, startServer, type Visit } from './harness.ts'
 
-test('a fingerprint signs its owner in until it is turned off, or his password is changed', async () => {
+test('a user can sign in by fingerprint until he turns it off or changes his password', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
   const { page, server, say } = visit
   const press = (key: Parameters<typeof say>[0]) =>
@@ -32,7 +32,7 @@ test('a fingerprint signs its owner in until it is turned off, or his password i
   await turnOn()
   await comeBackByTouch()
 
-  // The card knows at once that the key is gone, and makes a new one.
+  // A new password deletes the key. This page notices that immediately, and offers to create a new key.
   await changePassword(owner.password, 'anarkali 12')
   await turnOn()
   await comeBackByTouch()
@@ -43,7 +43,7 @@ test('a fingerprint signs its owner in until it is turned off, or his password i
   await page.getByLabel(say('auth.phone')).waitFor()
   expect(await touch.count()).toBe(0)
 
-  // The sign-in screen learns it only by trying.
+  // The sign-in screen only notices that the key was deleted when the user tries it.
   await signIn(visit, { ...owner, password: 'anarkali 12' })
   await openMore()
   await turnOn()
@@ -54,7 +54,7 @@ test('a fingerprint signs its owner in until it is turned off, or his password i
   expect(await touch.count()).toBe(0)
 })
 
-/** A phone whose reader takes every finger for the right one. */
+/** Simulates a fingerprint reader that accepts every finger. */
 async function giveFingerReader({ page }: Visit) {
   const phone = await page.context().newCDPSession(page)
   await phone.send('WebAuthn.enable')

@@ -22,7 +22,10 @@ import {
   startServer,
 } from './harness.ts'
 
-/** A till without its screens: it signs up once, and works on after every restart. */
+/**
+ * Creates a client that sends API requests without a browser. It signs up a shop once, and stays signed in when the server
+ * restarts.
+ */
 async function openTill({ baseUrl: address }: Server) {
   const post = (path: string, body: object, headers = {}, server = address) =>
     fetch(`${server}/api/v1/${path}`, {
@@ -40,7 +43,7 @@ async function openTill({ baseUrl: address }: Server) {
         (answer) => answer.ok,
         () => false,
       ),
-    /** The saved bill, or nothing when no answer came. */
+    /** Returns the saved bill, or `undefined` if no answer came. */
     async sell({ baseUrl: address }: Server, key: string, sale: SaleRequest) {
       const answer = await post('sales', sale, { ...headers, 'idempotency-key': key }, address).catch(
         () => null,
@@ -55,7 +58,7 @@ async function openTill({ baseUrl: address }: Server) {
   }
 }
 
-test('a power cut in the middle of a hundred writes loses none that was answered', async () => {
+test('a power cut during a hundred concurrent writes loses none that the server has confirmed', async () => {
   const server = await startServer()
   const till = await openTill(server)
   const saved: string[] = []
@@ -72,7 +75,7 @@ test('a power cut in the middle of a hundred writes loses none that was answered
   expect(await till.list(next)).toEqual(expect.arrayContaining(saved))
 })
 
-test('told to stop again and again, as npm and systemd do, it ends only when what is under way has been answered', async () => {
+test('after repeated SIGTERM signals, the server answers all running requests before it exits', async () => {
   const server = await startServer()
   const till = await openTill(server)
   const saved: string[] = []
@@ -90,7 +93,7 @@ test('told to stop again and again, as npm and systemd do, it ends only when wha
   expect((await till.list(next)).sort()).toEqual(saved.sort())
 })
 
-test('a power cut while eight tills sell loses no answered sale, and sending all of them again doubles none', async () => {
+test('a power cut while eight tills sell loses no confirmed sale, and resending all sales creates no duplicate', async () => {
   const server = await startServer()
   const till = await openTill(server)
   const ask = await createOwnerClient(server)
@@ -104,7 +107,7 @@ test('a power cut while eight tills sell loses no answered sale, and sending all
   })
   const sales: SaleRequest[] = []
   for (let no = 0; no < 64; no++) {
-    // Nothing but its key keeps a bill without a phone from being saved twice.
+    // Most bills have no phone: only the idempotency key keeps them from being saved twice.
     const phone: Device | undefined =
       no % 4
         ? undefined
@@ -149,9 +152,9 @@ test('a power cut while eight tills sell loses no answered sale, and sending all
   expect((await askNext('GET', '/shop-audit/reconcile?preset=all_time')).ok).toBe(true)
 })
 
-test('a disk that fails ends the server; nothing is answered as saved that is not', async () => {
+test('if a disk write fails, the server exits without confirming the unsaved record', async () => {
   const failureFile = join(await createTempFolder(), 'the disk fails')
-  // Stands in for a broken disk: flushing to it fails from the moment on that the file is there.
+  // Simulates a broken disk: flushing fails as soon as this file exists.
   const brokenDisk = `
     import fs from 'node:fs'
     import { syncBuiltinESMExports } from 'node:module'
@@ -175,7 +178,7 @@ test('a disk that fails ends the server; nothing is answered as saved that is no
   expect(await till.list(next)).toContain('Before')
 })
 
-test('a first start that was cut off is simply done again', async () => {
+test('a server whose first start was interrupted starts normally the next time', async () => {
   const first = await launchServer()
   await vi.waitUntil(() => existsSync(join(first.folder, 'database.new', 'PG_VERSION')), { timeout: 90_000 })
   await first.stop('SIGKILL')
@@ -183,7 +186,7 @@ test('a first start that was cut off is simply done again', async () => {
   expect(await (await openTill(next)).save('First customer')).toBe(true)
 })
 
-/** A browser that keeps its data in this folder, as a till's does. */
+/** Starts a browser that stores its data in this folder, so that the data survives when the browser is killed. */
 async function openDevice(folder: string) {
   const options = ['--headless', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${folder}`]
   const browser = spawn(findChromium()!, options, { stdio: ['ignore', 'ignore', 'pipe'] })
@@ -195,7 +198,7 @@ async function openDevice(folder: string) {
   return { page: await context!.newPage(), cut: () => browser.kill('SIGKILL') }
 }
 
-test('what only a till knows outlasts a power cut there: an entry that waits for the internet', async () => {
+test('an expense entered offline survives a power cut at the till and is sent later', async () => {
   const server = await startServer()
   const visit = await openPage(server)
   const { say } = visit

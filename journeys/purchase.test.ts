@@ -8,7 +8,7 @@ const devices = [
 ] as const
 
 test.each(devices)(
-  'a dealer’s bill is entered and edited without losing anything ($language)',
+  'a dealer’s bill keeps all its details through a reload and an edit ($language)',
   async (device) => {
     const visit = await openPage(await startServer(), device)
     const { page, server, say } = visit
@@ -45,7 +45,7 @@ test.each(devices)(
     await page.getByText('Hamza Traders').click()
     await tap('sedit.purchaseButton')
     await write('common.reason', 'Shelf forgotten')
-    // The form finds the bill's own phone in stock, and lets it pass.
+    // The phone's IMEI is already in stock, but on this same bill. So the form must accept it.
     await page
       .getByRole('button', { name: startingWith(say('common.edit')) })
       .last()
@@ -95,7 +95,7 @@ test.each(devices)(
 
     const pad = page.getByTestId('signature-pad')
     await pad.evaluate((canvas) => canvas.scrollIntoView({ block: 'center' }))
-    // Until the second of two quick taps is no longer passed over.
+    // Wait until the page accepts taps again: it ignores the second of two quick taps.
     await pad.hover()
     const { x, y } = (await pad.boundingBox())!
     await page.mouse.move(x + 30, y + 90)

@@ -21,7 +21,7 @@ function handsOn({ page, say }: Awaited<ReturnType<typeof openPage>>) {
   }
 }
 
-test('a phone goes from the counter to the lab and back to its customer, who follows it on his link', async () => {
+test('a repair goes from intake to the lab and back, and its customer follows each step on his status link', async () => {
   const wasm = await readFile(createRequire(import.meta.url).resolve('zxing-wasm/reader/zxing_reader.wasm'))
   prepareZXingModule({ overrides: { wasmBinary: new Uint8Array(wasm).buffer } })
   const server = await startServer()
@@ -59,7 +59,7 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
 
   await tap('rlab.printSticker')
   const sticker = await print(tap('label.print', sheet))
-  // Only a printer has dots as fine as these bars.
+  // Enlarge the sticker, because its bars are too fine for a screenshot.
   await sticker.addStyleTag({ content: 'main { zoom: 2.115 }' })
   await sticker.setViewportSize({ width: 800, height: 600 })
   const [code] = await readBarcodes(new Uint8Array(await sticker.screenshot()), { formats: ['Code128'] })
@@ -71,7 +71,7 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
   await tap('rstatus.send')
   const link = await page.getByTestId('status-link').innerText()
   await page.keyboard.press('Escape')
-  // A phone that has never chosen a language.
+  // The customer's browser has no language setting yet.
   const customer = await (await page.context().browser()!.newContext()).newPage()
   async function customerSees(status: TextKey, left: string | null) {
     await sheet.waitFor({ state: 'detached' })
@@ -92,7 +92,7 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
   await tap('rlab.saveBack', sheet)
   await customerSees('repair.status.repaired', '2,000 PKR')
 
-  // The lab made it ready, and nobody has made its bill.
+  // The lab has repaired the phone, but nobody has entered the bill yet.
   await tap('counter.giveBackCustomer')
   await holds('counter.labourCharge', '2500')
   await write('counter.labourCharge', '3000')
@@ -107,7 +107,7 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
   await customerSees('repair.status.delivered', null)
 })
 
-test('the price that the customer was told is what he is asked for, and a wrong bill is put right afterwards', async () => {
+test('a repair’s estimate becomes its bill, and a wrong bill can be corrected after delivery', async () => {
   const server = await startServer()
   const visit = await openPage(server, { language: 'en', width: 360 })
   const { page } = visit
@@ -144,7 +144,7 @@ test('the price that the customer was told is what he is asked for, and a wrong 
   await tap('common.save', sheet)
   await sheet.waitFor({ state: 'detached' })
   await tap('counter.giveBackCustomer')
-  // What he has paid is in the drawer: he is owed the difference, unless it is handed back now.
+  // The form suggests the 2,500 that the customer had paid. The new bill is 200 lower, so the shop would owe him 200.
   await holds('counter.takeNow', '2500')
   await sheet.getByText(/owes the customer .*200/).waitFor()
   await write('counter.takeNow', '2300')

@@ -44,7 +44,7 @@ async function openShop(look: (typeof counters)[number]) {
 }
 
 test.each(counters)(
-  'a phone is sold, taken back with a cut, and sent back to its dealer ($language)',
+  'a phone that a customer returned with a cut can go back to its dealer, and that return can be undone ($language)',
   async (look) => {
     const { page, say, go, tap, write, state, purchase, unit } = await openShop(look)
     await go('/sale/new')
@@ -82,7 +82,7 @@ test.each(counters)(
 )
 
 test.each(counters)(
-  'a corrected return stays settled as it was, and only the difference is handed over ($language)',
+  'editing a return keeps the account of its refund, and pays out only the difference ($language)',
   async (look) => {
     const { page, say, go, tap, write, api, state, unit, usman, bank } = await openShop(look)
     const devices = [{ device_id: unit, price: 45_000 }]
@@ -114,7 +114,7 @@ test.each(counters)(
 )
 
 test.each(counters)(
-  'an old phone is exchanged for a new one, part on udhaar, and the exchange is deleted ($language)',
+  'deleting an exchange that was partly on udhaar restores the stock, the cash and the khata ($language)',
   async (look) => {
     const { page, say, go, tap, write, addPhone, state } = await openShop(look)
     const before = await state()

@@ -4,7 +4,7 @@ import { createShop } from './page-actions.ts'
 
 const imei = '356938035643809'
 
-test('a scanner is told from a hand by how fast it types', async () => {
+test('fast keystrokes count as a barcode scan, and slow typing does not', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
   await signUp(visit)
   const codes = await visit.page.evaluateHandle(() => {
@@ -23,7 +23,7 @@ test('a scanner is told from a hand by how fast it types', async () => {
   expect(await codes.jsonValue()).toEqual([imei])
 })
 
-test('every box that is scanned comes onto the purchase, and none breaks into a payment', async () => {
+test('a scanned IMEI opens the phone form on a purchase, but does not interrupt an open payment', async () => {
   const visit = await openPage(await startServer(), { width: 390 })
   const { page, server, say } = visit
   const { api, chooseSeller, tap } = await createShop(visit)

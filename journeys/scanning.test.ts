@@ -13,9 +13,7 @@ import {
   startServer,
 } from './harness.ts'
 
-/*
- * Real pictures through the real decoder. The camera of this browser is a film of a phone's box.
- */
+/* Reads real pictures with the real decoder. The browser's camera is simulated: it shows a phone's box. */
 
 const [imei1, imei2] = ['356938035643809', '490154203237518'] as const
 const executablePath = findHeadlessChromium()
@@ -53,11 +51,11 @@ beforeEach(async () => {
 async function openDeviceForm() {
   await page.goto(`${server.baseUrl}/stock/opening`)
   await page.getByRole('button', { name: 'Add device' }).click()
-  // Reading a code needs no server: as in a shop without a connection.
+  // Block all API requests: reading a code must work without a connection.
   await page.route('**/api/**', (request) => request.abort())
 }
 
-/** The label of a box on the counter, as a hand takes it: a little tilted, a little blurred. */
+/** Creates a photo of the label on a phone's box, slightly tilted and blurred, as if taken by hand. */
 async function photographBox(...codes: string[]): Promise<Buffer> {
   const counter = await painter.newPage({ viewport: { width: 1280, height: 720 } })
   const bars = codes.map((text) => bwip.toSVG({ bcid: 'code128', text, height: 8, includetext: true }))
@@ -78,13 +76,13 @@ const choosePhoto = async (place: number, ...codes: string[]) =>
     .nth(place)
     .setInputFiles({ name: 'box.jpg', mimeType: 'image/jpeg', buffer: await photographBox(...codes) })
 
-test('the camera reads the IMEI of a box, and is let go', async () => {
+test('the camera fills in an IMEI, rejects the same IMEI in the second field, and is switched off when closed', async () => {
   await openDeviceForm()
   await scanButton(0).click()
   await expectValue('IMEI').toBe(imei1)
   expect(await page.locator('video').count()).toBe(0)
 
-  // The same box in front of the second field: its IMEI is not taken twice.
+  // The camera still shows the same box. The second field must not accept the IMEI of the first.
   await scanButton(1).click()
   await page.getByText('IMEI 1 is already filled').waitFor()
   // The camera opens after its hint is shown.
@@ -100,7 +98,7 @@ test('the camera reads the IMEI of a box, and is let go', async () => {
   await page.getByText('IMEI 2 is already filled').waitFor()
 })
 
-test('a photo of a box gives the IMEI that is chosen', async () => {
+test('if a photo of a box shows two IMEIs, the user chooses which of them fills the field', async () => {
   await openDeviceForm()
   await choosePhoto(0, imei1, imei2)
   await page.getByText('Which IMEI?').waitFor()
@@ -108,7 +106,7 @@ test('a photo of a box gives the IMEI that is chosen', async () => {
   await expectValue('IMEI').toBe(imei2)
 })
 
-test('a photo of a sticker gives the shop’s own code to a search', async () => {
+test('a photo of a sticker fills the stock search with the sticker’s code', async () => {
   await page.goto(`${server.baseUrl}/stock`)
   await choosePhoto(0, 'VQ000123')
   await expectValue('IMEI, model, brand, name or phone').toBe('VQ000123')

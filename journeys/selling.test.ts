@@ -21,11 +21,11 @@ const counters = [
 ] as const
 
 test.each(counters)(
-  'a phone and two cables are sold by scan, part on udhaar ($language, $width)',
+  'a phone and two cables are sold by scanning them, partly on udhaar ($language, $width)',
   async (look) => {
     const { till, ask, cable } = await openShop(look)
     await till.scan(imeis[0]!, 1)
-    // The cursor stands in the price while the next code comes.
+    // The price field has the focus while the next code is scanned.
     await till.write('counter.soldFor', '46000')
     await till.scan(cable.barcode, 2)
     await till.scan(cable.barcode, 2)
@@ -56,7 +56,7 @@ test.each(counters)(
 )
 
 test.each(counters)(
-  'of three sales without internet the refused one stops no other, and is booked later with its udhaar ($language, $width)',
+  'a refused offline sale does not block other sales, and can be corrected and booked later ($language, $width)',
   async (look) => {
     const { till, ask, cable, phones } = await openShop(look)
     const { page } = till
@@ -76,11 +76,11 @@ test.each(counters)(
       await till.tap('confirm.go')
       await page.getByTestId('sale-total').waitFor({ state: 'detached' })
     }
-    // What waits here as sold is not sold a second time.
+    // A phone on a sale that still waits to be sent can't be sold again.
     await till.scan(imeis[0]!, 0)
     await page.getByText(till.say('barcode.notSellable')).waitFor()
 
-    // The first arrives, and its answer is lost on the way back.
+    // The first sale is saved, but its answer is lost.
     await page.route('**/api/v1/sales', (route) => route.fetch().then(() => route.abort()), { times: 1 })
     await page.getByTestId('offline-banner').click()
     const waiting = page.getByRole('dialog').getByRole('listitem')
@@ -112,7 +112,7 @@ test('a cash sale needs no mouse', async () => {
   const { till, ask } = await openShop(counters[1])
   const { page, say } = till
   const { keyboard } = page
-  // No faster than a hand, or it would count as a scan.
+  // Type slowly, because fast keystrokes count as a barcode scan.
   const typeAndEnter = async (text: string) => {
     await keyboard.type(text, { delay: 120 })
     await keyboard.press('Enter')
@@ -129,7 +129,7 @@ test('a cash sale needs no mouse', async () => {
   await typeAndEnter('46500')
   await payInCash()
 
-  // The next one by the end of its IMEI.
+  // Search the next phone by the last digits of its IMEI.
   await keyboard.press('F2')
   await page.getByText(imeis[1]!).waitFor()
   await keyboard.type('1110', { delay: 120 })
@@ -145,7 +145,7 @@ test('a cash sale needs no mouse', async () => {
 })
 
 test.each(counters)(
-  'the owner’s PIN lets a salesman go under the price, also of items alone ($language, $width)',
+  'a salesman can sell a phone or an item below its price with the owner’s PIN ($language, $width)',
   async (look) => {
     const { till: desk, ask, cable } = await openShop(look)
     await ask('POST', '/staff', { name: 'Hamza', role: 'salesman', ...salesman })
@@ -178,7 +178,7 @@ test.each(counters)(
   },
 )
 
-/** Four phones at 45,000, ten cables at 300 and one customer; the owner stands at the counter. */
+/** Creates a shop with four phones at 45,000, ten cables at 300 and one customer. The owner is signed in. */
 async function openShop(look: (typeof counters)[number]) {
   const visit = await openPage(await startServer(), look)
   await signUp(visit)
@@ -218,7 +218,7 @@ async function openTill(visit: Visit) {
     write: (key: TextKey, text: string) => page.getByLabel(say(key), { exact: true }).fill(text),
     walkIn: () => page.getByRole('checkbox', { name: say('sale.walkInTick') }),
     shows: (total: string) => page.getByTestId('sale-total').getByText(total, { exact: true }).waitFor(),
-    /** And waits until the bill has so many lines. */
+    /** Scans a code, and waits until the bill has this number of lines. */
     async scan(code: string, lines: number) {
       await scanCode(page, code)
       await expect.poll(() => page.getByTestId('cart-line').count(), { timeout: 30_000 }).toBe(lines)

@@ -5,9 +5,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { openEmbeddedDatabase } from '../server/core/database/embedded.ts'
 import { createTempFolder, launchServer, type Server, startServer } from './harness.ts'
 
-/*
- * Starts that can't go on: one clear sentence, an exit code that a script understands, and nothing touched.
- */
+/* If the server can't start, it must print one clear sentence, exit with code 1, and leave all data unchanged. */
 
 let server: Server
 beforeAll(async () => {
@@ -21,27 +19,27 @@ async function expectRefusedStart(settings: Record<string, string>, sentence: st
   expect(start.readOutput()).not.toMatch(/^ +at /m)
 }
 
-test('a second server on the same data refuses, and the first lives on', async () => {
+test('a second server on the same data folder refuses to start, and the first keeps running', async () => {
   await expectRefusedStart({ DATA_DIR: server.folder }, 'Another Veltora already works with the data in')
   expect((await fetch(server.baseUrl)).status).toBe(200)
 })
 
-test('a port in use is told before any data is made', async () => {
+test('a server whose port is taken exits before it creates a data folder', async () => {
   const { port } = new URL(server.baseUrl)
   const folder = join(await createTempFolder(), 'data')
   await expectRefusedStart({ DATA_DIR: folder, PORT: port }, `Port ${port} is taken`)
   await expect(stat(folder)).rejects.toThrow('ENOENT')
 })
 
-test('a folder that cannot be written', async () => {
-  // Root may write into every folder, but nobody into one that is a file.
+test('the server refuses to start if its data folder is not writable', async () => {
+  // Use a path inside a file: unlike a read-only folder, not even root can write there.
   const file = join(await createTempFolder(), 'a file')
   await writeFile(file, 'notes')
   await expectRefusedStart({ DATA_DIR: join(file, 'data') }, "can't be written")
   expect(await readFile(file, 'utf8')).toBe('notes')
 })
 
-test('data that this release cannot read', async () => {
+test('the server refuses to start on data that is damaged, newer than this release or too old', async () => {
   const first = await startServer()
   await first.stop()
   const copyData = async () => {

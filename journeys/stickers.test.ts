@@ -9,7 +9,7 @@ import { printStickers } from '../server/core/documents/stickers.ts'
 import { aPaper, contentOf } from '../server/testing/paper.ts'
 import { findHeadlessChromium, owner, type Server, startServer } from './harness.ts'
 
-/* Stickers as a printer of 203 dpi puts them on paper, and as a scanner reads them off it. */
+/* Renders stickers at a printer's resolution of 203 dpi, and reads their barcodes as a scanner does. */
 
 let browser: Browser
 let server: Server
@@ -44,7 +44,7 @@ async function show(asked: Record<string, string>, lang: DocumentLanguage, count
 }
 
 async function showPage(body: string | Buffer) {
-  // Under the server's address, for its fonts.
+  // Use a URL of the server, so that the page can load its fonts.
   const address = `${server.baseUrl}/stickers/${randomUUID()}`
   await page.route(address, (route) => route.fulfill({ contentType: 'text/html', body }))
   await page.goto(address)
@@ -83,7 +83,7 @@ const sizes = [
   ].map(([w, h]) => ({ w: `${w}`, h: `${h}` })),
 ]
 
-test.each(sizes)('a sticker of %o holds all its words, and scans', async (size) => {
+test.each(sizes)('on a sticker of %o, no text is cut off and the barcode can be scanned', async (size) => {
   for (const lang of ['en', 'ur'] as const) {
     await show(size, lang)
     const sticker = page.locator('.sticker')
@@ -115,12 +115,12 @@ test.each([
   expect(pdf.toString('latin1').match(/\/Type \/Page\b/g)).toHaveLength(pages)
 })
 
-test('the server takes an address with 500 ids', async () => {
+test('the server accepts a URL with 500 ids', async () => {
   const ids = new URLSearchParams({ ids: Array.from({ length: 500 }, () => randomUUID()).join() })
   expect((await fetch(`${server.baseUrl}/api/v1/documents/fonts.css?${ids}`)).status).toBe(200)
 })
 
-/** A shop with a used iPhone and a cable, and a way to ask its server. */
+/** Creates a shop with a used iPhone and a cable. `ask` sends API requests as its owner. */
 async function openShop() {
   const headers: Record<string, string> = { 'content-type': 'application/json' }
   const ask = async (path: string, body?: object) => {
@@ -162,7 +162,7 @@ async function openShop() {
   return { ask, unit, item }
 }
 
-test('the stickers of a real unit and a real item scan in every size', { timeout: 120_000 }, async () => {
+test('the stickers of a unit and an item can be scanned in every size', { timeout: 120_000 }, async () => {
   const { ask, unit, item } = await openShop()
   const kinds = [
     [`devices?ids=${unit.id}&bar=imei`, imei],
@@ -184,19 +184,22 @@ test.each([
   { symbol: 'ean13', code: '2000000001234', format: 'EAN13' },
   { symbol: 'ean13', code: imei, format: 'Code128' },
   { symbol: 'qr', code: imei, format: 'QRCode' },
-] as const)('a shop that has chosen $symbol gets $code as $format', async ({ symbol, code, format }) => {
-  for (const size of ['38x25', '70x40', 'a4']) {
-    const id = randomUUID()
-    const fields = {
-      name: { style: 'title', text: () => 'Cable' },
-      barcode: { style: 'barcode', text: () => code },
-    } as const
-    await showPage(
-      await contentOf(
-        printStickers(aPaper(), StickerQuery.parse({ ids: id, size }), [{ id }], fields, { symbol }),
-      ),
-    )
-    const picture = await page.locator('.sticker').screenshot()
-    expect(await readBarcodes(new Uint8Array(picture))).toMatchObject([{ text: code, format }])
-  }
-})
+] as const)(
+  'with the barcode setting $symbol, the code $code is printed as $format',
+  async ({ symbol, code, format }) => {
+    for (const size of ['38x25', '70x40', 'a4']) {
+      const id = randomUUID()
+      const fields = {
+        name: { style: 'title', text: () => 'Cable' },
+        barcode: { style: 'barcode', text: () => code },
+      } as const
+      await showPage(
+        await contentOf(
+          printStickers(aPaper(), StickerQuery.parse({ ids: id, size }), [{ id }], fields, { symbol }),
+        ),
+      )
+      const picture = await page.locator('.sticker').screenshot()
+      expect(await readBarcodes(new Uint8Array(picture))).toMatchObject([{ text: code, format }])
+    }
+  },
+)

@@ -5,7 +5,7 @@ import { amountSpellings } from '../contract/typed/spellings.ts'
 import { createOwnerClient, openPage, owner, signIn, signUp, startingWith, startServer } from './harness.ts'
 import { createPageActions, createShop } from './page-actions.ts'
 
-test('on a phone "back" leads from a new person to the list, and the middle of a row opens it', async () => {
+test('on a phone, "back" leads from a newly added party to the list, and a tap on a row opens the party', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
   const { page, server, say } = visit
   await signUp(visit)
@@ -15,7 +15,7 @@ test('on a phone "back" leads from a new person to the list, and the middle of a
   await page.getByRole('button', { name: say('common.save') }).click()
   await page.waitForURL('**/parties/*')
 
-  // The sheet has left nothing behind in the history.
+  // The closed panel must not leave an entry in the browser's history.
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
   await page.evaluate(() => history.back())
   await page.waitForURL('**/parties')
@@ -24,7 +24,7 @@ test('on a phone "back" leads from a new person to the list, and the middle of a
   expect(new URL(page.url()).search).toBe('')
 })
 
-test('of two quick taps the second one counts for nothing that the first has opened or uncovered', async () => {
+test('a double tap on an item in the picker does not also press the sell button behind the picker', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 360 })
   const { page, server, say } = visit
   const { api } = await createShop(visit)
@@ -40,7 +40,7 @@ test('of two quick taps the second one counts for nothing that the first has ope
   await addItem.click()
   await list.getByText('Cable 11').waitFor()
   await page.waitForTimeout(1000)
-  // A row of the list lies where the bill's main button is: without units it sells at once.
+  // The tapped row lies above the button that saves the sale. Without a phone on it, the sale would be saved immediately.
   for (let tap = 0; tap < 2; tap++) {
     await page.touchscreen.tap(sell!.x + sell!.width / 2, sell!.y + sell!.height / 2)
     await page.waitForTimeout(150)
@@ -51,7 +51,7 @@ test('of two quick taps the second one counts for nothing that the first has ope
   expect(await api('/sales')).toEqual([])
 })
 
-test('on a phone, two quick taps on "Save" lead to the missing customer, but choose nobody', async () => {
+test('on a phone, a double tap on "Save" scrolls to the missing customer, but selects no customer', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 360 })
   const { page, server, say } = visit
   const { api, write, press, tap } = await createShop(visit)
@@ -65,7 +65,7 @@ test('on a phone, two quick taps on "Save" lead to the missing customer, but cho
   await save.scrollIntoViewIfNeeded()
   await page.waitForTimeout(1000)
   const { x, y, height } = (await save.boundingBox())!
-  // Once the page has moved to the customers, one of them lies where the button was.
+  // After the page has scrolled to the customers, one of them is where the button was.
   for (let i = 0; i < 2; i++) {
     await page.touchscreen.tap(x + 100, y + height / 2)
     await page.waitForTimeout(150)
@@ -76,7 +76,7 @@ test('on a phone, two quick taps on "Save" lead to the missing customer, but cho
   await tap('counter.change')
 })
 
-test('on a phone, a tap chooses no other phone when the note about a waiting sale disappears above the list', async () => {
+test('on a phone, a tap selects no unit if the list has just moved because a notice above it disappeared', async () => {
   const visit = await openPage(await startServer(), { language: 'roman', width: 390 })
   const { page, server, say } = visit
   const { api, tap } = await createShop(visit)
@@ -102,7 +102,7 @@ test('on a phone, a tap chooses no other phone when the note about a waiting sal
   expect(await page.getByTestId('cart-line').count()).toBe(0)
 })
 
-test('on a small phone, a sale that needs the owner’s PIN shows the field for it and the button', async () => {
+test('on a small phone, the field for the owner’s PIN and its button are both visible without scrolling', async () => {
   const desk = await openPage(await startServer())
   const { api } = await createShop(desk)
   const [{ id: brand_id }] = await api('/catalogue/brands?category=phone')
@@ -139,7 +139,7 @@ test('on a small phone, a sale that needs the owner’s PIN shows the field for 
   )
 })
 
-test('on a small phone, an edit that somebody else has overtaken says so in sight, and opens the new bill', async () => {
+test('on a small phone, a user whose bill edit is outdated sees the message and can open the new bill', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 360 })
   const { page, server, say } = visit
   const { api, tap, write } = await createShop(visit)
@@ -161,7 +161,7 @@ test('on a small phone, an edit that somebody else has overtaken says so in sigh
   await page.getByText('PUR-000002').waitFor()
 })
 
-test('on a phone, a field that is corrected after a refusal stays in sight when the keyboard opens', async () => {
+test('on a phone, the focused field stays visible when the keyboard opens after a rejected save', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 360 })
   const { page, server, say } = visit
   const { tap, write } = await createShop(visit)
@@ -180,7 +180,7 @@ test('on a phone, a field that is corrected after a refusal stays in sight when 
   expect((await name.boundingBox())!.y).toBeGreaterThan(0)
 })
 
-test('back from a phone, the stock’s cards stand where they were left', async () => {
+test('the stock list keeps its scroll position when the user returns from a unit', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 390 })
   const { page, server } = visit
   const { api } = await createShop(visit)
@@ -201,7 +201,7 @@ test('back from a phone, the stock’s cards stand where they were left', async 
   await expect.poll(place).toBe(left)
 })
 
-test('at a desk a form is filled and saved with the keys alone, and autofill leaves it alone', async () => {
+test('at a desk, forms and search work with the keyboard alone, and an autofill event causes no error', async () => {
   const visit = await openPage(await startServer())
   const { page, server, say } = visit
   await signUp(visit)
@@ -212,12 +212,12 @@ test('at a desk a form is filled and saved with the keys alone, and autofill lea
   await page.getByRole('button', { name: say('party.new') }).click()
   await page.keyboard.press('Enter')
   await page.getByText('Fill this in').waitFor()
-  // At a person's speed: faster keys are the barcode scanner's.
+  // Type slowly, because fast keystrokes count as a barcode scan.
   await page.keyboard.type('Usman Ghani', { delay: 120 })
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Usman Ghani' }).waitFor()
 
-  // After a reload, the page of the khatas is still on its way while the first letters are typed.
+  // After a reload, the khata page is still loading while the first letters are typed.
   await page.reload()
   await page.getByTestId('profile-button').waitFor()
   await page.keyboard.press('F4')
@@ -247,7 +247,7 @@ function watchFocus(page: Page) {
   return { press, hidden }
 }
 
-test('at a desk the keys lead through a bill, and nothing that they reach is behind the note of what is missing', async () => {
+test('at a desk, no focused element of a new sale is hidden behind the notice of missing details', async () => {
   const visit = await openPage(await startServer())
   const { page, server } = visit
   const { api } = await createShop(visit)
@@ -266,7 +266,7 @@ test('at a desk the keys lead through a bill, and nothing that they reach is beh
   expect(hidden).toEqual([])
 })
 
-test('with the keys alone one learns where one is, sees what one reaches, and comes back to the row that was opened', async () => {
+test('a keyboard user gets a focused heading, sees each focused element, and returns to the row that he opened', async () => {
   const visit = await openPage(await startServer(), { width: 360 })
   const { page, server, say } = visit
   await signUp(visit)
@@ -291,7 +291,7 @@ test('with the keys alone one learns where one is, sees what one reaches, and co
   for (let i = 0; i < 6; i++) await press('Shift+Tab')
   for (let i = 0; i < 6; i++) await press('Tab')
   expect(hidden).toEqual([])
-  // Among a dozen of them.
+  // The name of each row's button contains the customer, so that a screen reader's user can tell the twelve buttons apart.
   expect(await page.getByRole('button', { name: `${say('del.rowEdit')} Customer 17` }).count()).toBe(1)
 
   await page.keyboard.press('Enter')
@@ -304,7 +304,7 @@ test('with the keys alone one learns where one is, sees what one reaches, and co
   await expect.poll(() => page.getByRole('status').innerText()).toBe(say('common.nothingFound'))
 })
 
-test('with a contrast theme of Windows one sees what is chosen, what is on, and where one types', async () => {
+test('in Windows high contrast mode, selected buttons, active switches and the focused field are recognisable', async () => {
   const visit = await openPage(await startServer())
   const { page, server, say } = visit
   await signUp(visit)
@@ -329,7 +329,7 @@ test('with a contrast theme of Windows one sees what is chosen, what is on, and 
   expect(await field.evaluate((typed) => getComputedStyle(typed).outlineStyle)).toBe('solid')
 })
 
-test('what people type key by key is read as it is meant, or stays and is refused', async () => {
+test('a typed amount is parsed in every common spelling, or stays in the field with a validation error', async () => {
   const visit = await openPage(await startServer(), { width: 360 })
   const { page, server, say } = visit
   await signUp(visit)
@@ -347,7 +347,7 @@ test('what people type key by key is read as it is meant, or stays and is refuse
   }
 })
 
-test('a phone that was locked over the hisaab at night opens on the new day', async () => {
+test('the hisaab switches to the new day when the phone is unlocked the next morning', async () => {
   const visit = await openPage(await startServer(), { width: 390 })
   const { page, server, say } = visit
   await signUp(visit)

@@ -17,39 +17,42 @@ test.each([
   { language: 'ur', width: 390 },
   { language: 'roman', width: 390 },
   { language: 'en', width: 1440 },
-] as const)('the website is whole and stands still ($language, $width)', async (look) => {
-  const { page } = await openPage(server, { ...look, path: '/' })
-  const asked: string[] = []
-  page.on('request', (request) => asked.push(request.url()))
-  await page.waitForURL('**/welcome')
-  await page.getByTestId('landing-faq').waitFor()
-  await page.waitForLoadState('networkidle')
-  expect(await page.locator('a[href="/login"]:visible').count()).toBe(1)
+] as const)(
+  'the website has no missing images, layout shifts or overflow, and loads no video ($language, $width)',
+  async (look) => {
+    const { page } = await openPage(server, { ...look, path: '/' })
+    const asked: string[] = []
+    page.on('request', (request) => asked.push(request.url()))
+    await page.waitForURL('**/welcome')
+    await page.getByTestId('landing-faq').waitFor()
+    await page.waitForLoadState('networkidle')
+    expect(await page.locator('a[href="/login"]:visible').count()).toBe(1)
 
-  const seen = await page.evaluate(async () => {
-    const { documentElement: root } = document
-    for (const fold of document.querySelectorAll('details')) fold.open = true
-    root.getBoundingClientRect()
-    await document.fonts.ready
-    const before = root.scrollHeight
-    const pictures = [...document.images]
-    for (const picture of pictures) picture.loading = 'eager'
-    await Promise.all(
-      pictures.map(
-        (picture) => picture.complete || new Promise((done) => (picture.onload = picture.onerror = done)),
-      ),
-    )
-    return {
-      missing: pictures.filter((picture) => !picture.naturalWidth).map(({ src }) => src),
-      jumped: root.scrollHeight - before,
-      tooWide: root.scrollWidth - root.clientWidth,
-    }
-  })
-  expect(seen).toEqual({ missing: [], jumped: 0, tooWide: 0 })
-  expect(asked.filter((address) => address.endsWith('.webm'))).toEqual([])
-})
+    const seen = await page.evaluate(async () => {
+      const { documentElement: root } = document
+      for (const fold of document.querySelectorAll('details')) fold.open = true
+      root.getBoundingClientRect()
+      await document.fonts.ready
+      const before = root.scrollHeight
+      const pictures = [...document.images]
+      for (const picture of pictures) picture.loading = 'eager'
+      await Promise.all(
+        pictures.map(
+          (picture) => picture.complete || new Promise((done) => (picture.onload = picture.onerror = done)),
+        ),
+      )
+      return {
+        missing: pictures.filter((picture) => !picture.naturalWidth).map(({ src }) => src),
+        jumped: root.scrollHeight - before,
+        tooWide: root.scrollWidth - root.clientWidth,
+      }
+    })
+    expect(seen).toEqual({ missing: [], jumped: 0, tooWide: 0 })
+    expect(asked.filter((address) => address.endsWith('.webm'))).toEqual([])
+  },
+)
 
-test('the video plays, and the pictures that the head names are there', async () => {
+test('the website’s video plays, and its preview image and touch icon exist', async () => {
   const { page } = await openPage(server, { path: '/welcome' })
   await page.locator('video').evaluate((video: HTMLVideoElement) => video.play())
   expect(
@@ -59,7 +62,7 @@ test('the video plays, and the pictures that the head names are there', async ()
     expect((await fetch(server.baseUrl + path)).headers.get('content-type')).toMatch(/^image\//)
 })
 
-test('a topic keeps what was typed and has its own head, which is put back on leaving', async () => {
+test('a topic page has its own title and meta tags, and keeps the unsaved input of the request form', async () => {
   const { page, say } = await openPage(server)
   const about = page.getByRole('link', { name: say('landing.about') })
   await about.waitFor()
@@ -74,7 +77,7 @@ test('a topic keeps what was typed and has its own head, which is put back on le
   )
   expect([await page.evaluate(() => scrollY), await page.getByTestId('for-laptops').count()]).toEqual([0, 0])
 
-  // This server has no provider.
+  // This server has no provider, so nobody would read the request.
   await page.getByTestId('hero-cta').click()
   await page.getByLabel(say('auth.shopName')).fill('Madina Covers')
   await page.getByLabel(say('auth.phone')).fill('3001234567')
@@ -92,28 +95,31 @@ test.each([
   { lacks: 'layers of styles', prepare: () => Reflect.deleteProperty(window, 'CSSLayerBlockRule') },
   { lacks: 'the words of a script', file: /assets\/index-.*js$/ },
   { lacks: 'the words of the app', file: /assets\/main-.*js$/ },
-])('a browser that lacks $lacks reads what to do, in place of an empty page', async ({ prepare, file }) => {
-  const { page } = await openPage(server)
-  const old = await page.context().newPage()
-  if (prepare) await old.addInitScript(prepare)
-  if (file)
-    await old.route(file, (asked) =>
-      asked.fulfill({ contentType: 'text/javascript', body: 'import.meta.unreadable = ' }),
-    )
-  await old.goto(server.baseUrl)
-  const note = old.getByText('This browser is too old for Veltora.')
-  await note.waitFor()
-  await old.getByText('یہ براؤزر Veltora کے لیے بہت پرانا ہے۔').waitFor()
-  await old.close()
-})
+])(
+  'a browser that lacks $lacks shows a message that it is too old, instead of an empty page',
+  async ({ prepare, file }) => {
+    const { page } = await openPage(server)
+    const old = await page.context().newPage()
+    if (prepare) await old.addInitScript(prepare)
+    if (file)
+      await old.route(file, (asked) =>
+        asked.fulfill({ contentType: 'text/javascript', body: 'import.meta.unreadable = ' }),
+      )
+    await old.goto(server.baseUrl)
+    const note = old.getByText('This browser is too old for Veltora.')
+    await note.waitFor()
+    await old.getByText('یہ براؤزر Veltora کے لیے بہت پرانا ہے۔').waitFor()
+    await old.close()
+  },
+)
 
 test.each([
   { gone: 'the app', file: /assets\/main-.*js$/, seconds: 5 },
   { gone: 'the texts', file: /assets\/en-.*js$/, seconds: 5 },
-  // As after an update, for a page that the browser had kept.
+  // This happens after an update, if the browser has cached the old page.
   { gone: 'the first file', file: /assets\/index-.*js$/, seconds: 1 },
 ])(
-  'a page whose line breaks before $gone came opens later, and blames no browser',
+  'a page that loses its connection before loading $gone opens later, without the message for old browsers',
   async ({ file, seconds }) => {
     const { page, say } = await openPage(server)
     const late = await page.context().newPage()

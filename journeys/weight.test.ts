@@ -9,7 +9,7 @@ beforeAll(async () => {
   await signUp(shop)
 })
 
-/** What the page has asked for until its first words stood there. */
+/** Lists the files that the page has requested before its first text appeared. */
 async function listFirstRequests({ page }: Visit) {
   await page.waitForFunction(() => performance.getEntriesByName('first-contentful-paint').length)
   return page.evaluate(() => {
@@ -27,17 +27,20 @@ test.each([
   { path: '/sale/new', weight: 350_000 },
   { path: '/stock', weight: 350_000 },
   { path: '/khata', weight: 350_000 },
-])('$path comes light and in few files to a phone in the bazaar', async ({ path, weight }) => {
-  const isOpen = ['/login', '/welcome'].includes(path)
-  const visit = isOpen ? await openPage(server, { width: 390, path }) : shop
-  if (!isOpen) await visit.page.goto(server.baseUrl + path)
-  await waitUntilSettled(visit.page)
-  const asked = await listFirstRequests(visit)
-  // As sent: compressed ahead of time.
-  const scripts = asked.filter(({ file }) => /\.(js|css)$/.test(file))
-  expect(scripts.length, JSON.stringify(asked)).toBeLessThanOrEqual(10)
-  expect(
-    scripts.reduce((sum, { size }) => sum + size, 0),
-    JSON.stringify(asked),
-  ).toBeLessThanOrEqual(weight)
-})
+])(
+  '$path loads at most ten scripts and styles before its first text, and stays within its size limit',
+  async ({ path, weight }) => {
+    const isOpen = ['/login', '/welcome'].includes(path)
+    const visit = isOpen ? await openPage(server, { width: 390, path }) : shop
+    if (!isOpen) await visit.page.goto(server.baseUrl + path)
+    await waitUntilSettled(visit.page)
+    const asked = await listFirstRequests(visit)
+    // `size` is the size that is sent, after compression.
+    const scripts = asked.filter(({ file }) => /\.(js|css)$/.test(file))
+    expect(scripts.length, JSON.stringify(asked)).toBeLessThanOrEqual(10)
+    expect(
+      scripts.reduce((sum, { size }) => sum + size, 0),
+      JSON.stringify(asked),
+    ).toBeLessThanOrEqual(weight)
+  },
+)

@@ -9,7 +9,7 @@ import type { AnyRoute } from './core/http/requests.ts'
 import { rights } from './testing/rights.ts'
 import { testApp } from './testing/shop.ts'
 
-test('the server answers at every address that the contract promises to the screens', async () => {
+test('the server has a route for every endpoint of the contract', async () => {
   const { app } = await testApp()
   const unanswered = Object.keys(api).filter((address) => {
     const [method, path] = address.split(' ') as ['GET', string]
@@ -23,7 +23,7 @@ const groupOf = ({ who: { needs, roles } }: AnyRoute) =>
     ? (roles?.join(', ') ?? 'staff')
     : { nothing: 'everybody', signIn: 'signed in', provider: 'provider' }[needs]
 
-/** Writes of a shop that a lost answer may repeat although no key tells them so. */
+/** POST routes without an idempotency key, and the reason why a request may be repeated without one. */
 const repeatable = Object.values({
   'keeps nothing': `
     /ai/chat /ai/read-photo /barcodes/backfill /barcodes/count /bulk/preview/:kind /devices/reclassify/preview
@@ -33,9 +33,10 @@ const repeatable = Object.values({
   'knows by itself what has been sent': '/fbr/submissions/:id/send /notifications/daily-report',
 }).flatMap((paths) => paths.trim().split(/\s+/))
 
-test('what is saved again after a lost answer is saved once', async () => {
+test('every POST route of a shop accepts an idempotency key, except those that can be repeated safely', async () => {
   const { environment } = await testApp()
-  // A key is kept with its shop. Who stands in none signs in, or is the provider, whose rules know their twins.
+  // Idempotency keys are stored per shop, so check only the routes that need a shop. Signing in and the provider's routes detect
+  // repeated requests in other ways.
   const unkeyed = listEndpoints(environment, createFileStore('')).filter(
     ({ method, route }) =>
       method === 'POST' && route.who.needs === 'shop' && !route.preview && !route.idempotent,
@@ -43,7 +44,7 @@ test('what is saved again after a lost answer is saved once', async () => {
   expect(unkeyed.map(({ path }) => path).sort()).toEqual(repeatable.sort())
 })
 
-/** Writes that change a saved record and need no look at it: they name what becomes of it. */
+/** Routes that change a saved record without a state token, and the reason why they need none. */
 const named = Object.values({
   'only what is sent changes': `
     PATCH /accessories/:id PATCH /admin/shops/:id/deployment PATCH /admin/shops/:id/modules PATCH /barcodes/settings
@@ -56,7 +57,7 @@ const named = Object.values({
   'only one person has the form': 'PUT /fbr/settings PUT /notifications/settings',
 }).flatMap((list) => list.trim().split(/\s+(?=P)/))
 
-test('whoever changes a saved record has seen it as it is, or names what he changes', () => {
+test('every route that edits a record accepts a state token, or is listed as safe without one', () => {
   const changes = Object.keys(api).filter((address) => /^(PUT|PATCH) |\/replace$/.test(address))
   expect(changes.filter((address) => !(address in stateTokenFields)).sort()).toEqual(named.sort())
   for (const [address, field] of Object.entries(stateTokenFields)) {
@@ -72,7 +73,7 @@ test('whoever changes a saved record has seen it as it is, or names what he chan
   }
 })
 
-test('every request is open to those for whom it is written down, and to nobody else', async () => {
+test('each route is open to exactly the roles that are listed for it', async () => {
   const { environment } = await testApp()
   const written = Object.entries(rights).flatMap(([who, requests]) =>
     requests

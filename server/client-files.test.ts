@@ -57,18 +57,18 @@ test.each([
   expect(answer.headers['cache-control']).toBe(cache)
 })
 
-test('while another server brings the next release, this one has the files of its page, too', async () => {
+test('new files in the assets folder are served without a restart, for example after an update by another server', async () => {
   await writeFile(join(folder, 'assets/main-3c4d.js'), 'start()')
   expect((await server.inject('/assets/main-3c4d.js')).body).toBe('start()')
 })
 
-test('a file is sent as it was compressed ahead of time', async () => {
+test('a precompressed file is sent if the browser accepts gzip', async () => {
   const answer = await server.inject({ url: '/assets/main-1a2b.js', headers: { 'accept-encoding': 'gzip' } })
   expect(answer.headers).toMatchObject({ 'content-encoding': 'gzip', vary: 'accept-encoding' })
   expect(answer.rawPayload).toEqual(gzipSync('start()'))
 })
 
-test('one address that floods the server is held back, this machine never', async () => {
+test('an IP address that sends too many requests is rate-limited, but never the server’s own machine', async () => {
   const ask = (remoteAddress: string) => server.inject({ url: '/api/v1/parties', remoteAddress })
   for (let no = 0; no < 3000; no++) await Promise.all([ask('203.0.113.9'), ask('127.0.0.1')])
   expect((await ask('203.0.113.9')).json().error.code).toBe('too_many_requests')
@@ -76,7 +76,7 @@ test('one address that floods the server is held back, this machine never', asyn
   expect((await ask('127.0.0.1')).statusCode).toBe(200)
 })
 
-test('the Android app is served from the moment it lies in the data folder', async () => {
+test('the Android app is served as soon as its file is in the data folder', async () => {
   await writeFile(join(folder, 'app.apk'), 'PK app')
   const { statusCode, body, headers } = await server.inject('/app.apk')
   expect([statusCode, body, headers['content-type']]).toEqual([

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createEmptySchema, newPhoneNumber } from './testing/shop.ts'
 
-/** A server process, once it is open. */
+/** Starts a server process and waits until it accepts requests. */
 async function startServer(settings: Record<string, string>) {
   const server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
     env: { PATH: process.env.PATH, HOST: '127.0.0.1', PORT: '0', ...settings },
@@ -28,7 +28,7 @@ async function startServer(settings: Record<string, string>) {
 }
 
 test.runIf(process.env.TEST_DATABASE_URL)(
-  'three servers share a shop: one is stopped and one dies while eight tills sell, and each sale is booked once',
+  'three servers on one database book each sale once, although one is stopped and one is killed meanwhile',
   { timeout: 120_000 },
   async () => {
     const DATA_DIR = await mkdtemp(join(tmpdir(), 'veltora-servers-'))
@@ -38,7 +38,7 @@ test.runIf(process.env.TEST_DATABASE_URL)(
     const [stopped, killed] = servers
 
     const headers: Record<string, string> = { 'content-type': 'application/json' }
-    /** As through a proxy: who gets no answer from one server asks the next, with the same key. */
+    /** Sends a request as a proxy does: if a server doesn't answer, the next one gets the same request with the same key. */
     async function ask(path: string, body?: object, key = '', first = 2) {
       const sent = body && {
         method: 'POST',
@@ -72,7 +72,7 @@ test.runIf(process.env.TEST_DATABASE_URL)(
       for (let sale = 0; sale < 12; sale++) {
         const key = `till ${till} sale ${sale}`
         answered.set(key, await sell(key, till + sale))
-        // Again and again, as npm and systemd do.
+        // Send the signal repeatedly, as npm and systemd do.
         if (answered.size >= 24) stopped.kill('SIGTERM')
         if (answered.size === 48) killed.kill('SIGKILL')
       }

@@ -20,11 +20,12 @@ afterAll(async () => {
 
 async function openServer() {
   const { database } = await openTestApp({ DATA_DIR: data, MESSAGE_GATEWAY_URL: gateway.url })
-  // A running server repeats every few minutes that it has a gateway.
+  // A running server reports every few minutes that it can send messages. This test skips hours, so make the last report valid
+  // forever.
   await database.transaction((tx) => tx.run(sql`update message_channel set last_reported_at = 'infinity'`))
 }
 
-/** What the gateway takes at that moment, by a word or two of each message. */
+/** Runs the jobs that are due at this time. Returns a few words of each text message that the gateway got. */
 async function sentAt(day: string, clock: string) {
   await travelTo(day, clock)
   gateway.texts = []
@@ -33,7 +34,7 @@ async function sentAt(day: string, clock: string) {
   return gateway.texts.map(({ text }) => text.match(words)!.join(', ')).sort()
 }
 
-test('a shop lives a night: its backup takes its place, who owes is reminded once, and a failing gateway sends nothing twice', {
+test('after a backup was restored, each customer is reminded once, and no message is sent twice if the gateway fails', {
   timeout: 300_000,
 }, async () => {
   const said = vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -45,7 +46,7 @@ test('a shop lives a night: its backup takes its place, who owes is reminded onc
     (await addParty(owner, name, { phone: `0321000000${name.length}` })).id
   const listFailed = () => expectOk<{ error: string }[]>(owner.get('/notifications?failed=true'))
 
-  // Years ahead: the timers of the database inside this process go wild when its clock goes back.
+  // Use dates in the future: the timers of the embedded database fail if its clock goes back.
   await travelTo('2031-02-20', '12:00')
   await sell(owner, { party_id: await customer('Ali'), devices: await phone(), paid: 40_000 })
   await travelTo('2031-03-03', '12:00')
@@ -71,7 +72,7 @@ test('a shop lives a night: its backup takes its place, who owes is reminded onc
     }),
   )
 
-  // The gateway is gone when the last bill of the day is made.
+  // The gateway fails while the last bill of the day is saved.
   gateway.state = 'gone'
   await sell(owner, { party_id: await customer('Bilal'), devices: await phone(), paid: 45_000 })
   expect(await sentAt('2031-03-03', '21:31')).toEqual([])
@@ -98,7 +99,7 @@ test('a shop lives a night: its backup takes its place, who owes is reminded onc
   expect(await sentAt('2031-03-04', '08:00')).toEqual(['hisaab of 03-03-2031', 'your bill'])
   expect(await listFailed()).toEqual([])
 
-  // It takes the reminders, and never says so.
+  // The gateway accepts the reminders, but never confirms them.
   gateway.state = 'slow'
   const reminders = ['Ali, your khata', 'Sana, due on, that you took']
   expect(await sentAt('2031-03-04', '11:01')).toEqual(reminders)
@@ -107,7 +108,7 @@ test('a shop lives a night: its backup takes its place, who owes is reminded onc
 
   gateway.state = 'well'
   const { database: restored } = await testApp()
-  // A server stopped before it could note that the day's reminders are written.
+  // Simulate a server that was stopped before it could record that it had created the day's reminders.
   await restored.transaction((tx) =>
     tx.run(sql`update later_job set due_at = now() where kind = 'khata_reminders' and key = '2031-03-04'`),
   )

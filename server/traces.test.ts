@@ -31,7 +31,7 @@ import { createUploadForm, newPhoneNumber, startProvider, type TestUser, testApp
 import { traces } from './testing/traces.ts'
 import { travelTo } from './testing/worked-example.ts'
 
-test('of every write it is written down what the owner sees of it', async () => {
+test('for every route that writes, it is listed where the owner can see the write', async () => {
   const { environment } = await testApp()
   const writes = listEndpoints(environment, createFileStore('')).flatMap(({ method, path }) =>
     method === 'GET' ? [] : `${method} ${path}`,
@@ -39,7 +39,7 @@ test('of every write it is written down what the owner sees of it', async () => 
   expect(Object.keys(traces).sort()).toEqual(writes.sort())
 })
 
-/** The writes that the security list tells of. */
+/** The writes that appear in the security list. */
 type Listed = {
   [Write in keyof typeof traces]: (typeof traces)[Write] extends { security: object } ? Write : never
 }[keyof typeof traces]
@@ -47,7 +47,7 @@ type Listed = {
 const reason = 'Entered wrongly'
 const today = () => shopDay(new Date())
 
-/** Lets days pass, and returns the headers of a late write that a device has kept since. */
+/** Simulates a device that was offline for some days. Returns the headers of a write that was made before these days. */
 async function keepOffline(days = 2) {
   const headers = { 'x-made-at': new Date().toISOString() }
   await travelTo(addDays(today(), days))
@@ -90,7 +90,7 @@ async function openShop() {
       const trade_in = [await phoneLine(10_000)]
       return () => owner.post('/exchanges', { party_id: ali.id, trade_in, devices: [unitLine(phone, price)] })
     },
-    /** Its bill is 8,000. */
+    /** A finished repair that the customer hasn't collected yet. Its bill is 8,000. */
     async repaired() {
       const job = { party_id: ali.id, device_desc: 'Oppo A57', fault_codes: ['screen'], advance: 500 }
       const path = `/repairs/${(await expectOk<{ id: string }>(owner.post('/repairs', job))).id}`
@@ -99,7 +99,7 @@ async function openShop() {
       await expectOk(owner.post(`${path}/status`, { status: 'repaired' }))
       return path
     },
-    /** The phone, for which 45,000 is asked, with a cable in it. */
+    /** A finished repair of the shop's own phone, with a cable as its part. The phone's asking price is 45,000. */
     async ownRepaired() {
       const job = { device_id: phone.id, fault_codes: ['charging'] }
       const path = `/repairs/${(await expectOk<{ id: string }>(owner.post('/repairs', job))).id}`
@@ -121,8 +121,8 @@ type Shop = Awaited<ReturnType<typeof openShop>>
 type Write = () => Promise<{ status: number }>
 
 /**
- * Each gets the shop ready, and answers the write by which every kind that `traces` names for it appears, with rows that must
- * be among the new ones.
+ * Each function prepares the shop. It returns a write, and rows that this write must add to the security list. Other new rows are
+ * allowed if they are of an expected kind.
  */
 const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEvent>[]]>> = {
   // Money
@@ -173,7 +173,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     return [() => owner.post(`/expenses/${id}/void`, { reason })]
   },
   'DELETE /expenses/categories/:id': async ({ id, owner }) => {
-    // Shops have them from an earlier release.
+    // The app can't create categories, but shops from an earlier release may have some of their own.
     const { database } = await testApp()
     const kind = await database.transaction((tx) =>
       tx.one<{ id: string }>(
@@ -443,7 +443,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   // Repairs
   'PATCH /repairs/:id': async ({ technician, repaired }) => {
     const job = await repaired()
-    // Also after he has taken the finished job back to the bench.
+    // A lower bill must also be listed if the technician has reopened the finished repair first.
     await expectOk(technician.post(`${job}/status`, { status: 'in_progress' }))
     return [() => technician.patch(job, { labour: 0 }), { before: 8_000, after: 7_000, amount: -1_000 }]
   },
@@ -521,7 +521,7 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
     () => owner.patch(`/staff/${salesman.id}`, { password: 'another word 7' }),
   ],
 
-  // Names that phones are called by
+  // Catalogue
   'DELETE /catalogue/brands/:id': async (at) => [await deleting(at, 'brands')],
   'DELETE /catalogue/models/:id': async (at) => [await deleting(at, 'models')],
   'DELETE /catalogue/storages/:id': async (at) => [await deleting(at, 'storages')],
@@ -551,16 +551,16 @@ async function deleting(at: Shop, list: CatalogueKind): Promise<Write> {
   return () => at.manager.delete(path)
 }
 
-test.each(Object.entries(writes))('the owner is told of %s', async (route, prepare) => {
-  // By day: until 06:00 the sheet is that of the evening before.
+test.each(Object.entries(writes))('the owner’s security list shows %s', async (route, prepare) => {
+  // Set a time during the day, because the business day only changes at 06:00.
   await travelTo(shopDay(new Date()))
   const shop = await openShop()
   const { database } = await testApp()
-  // Not as the owner: some of these writes sign him out.
+  // Read the list from the database, not as the owner: some of these writes sign him out.
   const look = async () =>
     (await database.snapshot((tx) => readSecurityEvents(tx, shop.id, oneDay(today()), {}))).rows
   const [write, ...told] = await prepare(shop)
-  // An older row calls a phone by the name that it has now.
+  // Compare the rows without their labels, because an older row shows the phone's latest name.
   const keyOf = (row: SecurityEvent) => JSON.stringify({ ...row, label: '' })
   const before = (await look()).map(keyOf)
   await expectOk(write() as ReturnType<TestUser['post']>)
@@ -570,7 +570,7 @@ test.each(Object.entries(writes))('the owner is told of %s', async (route, prepa
   for (const row of told) expect(rows).toContainEqual(expect.objectContaining(row))
 })
 
-test('an edited bill names the goods that it let go, however its total stayed', async () => {
+test('the security list names the goods that an edit has removed from a bill, even if the total is the same', async () => {
   const { owner, manager, phone, cable, ali } = await openShop()
   const [stays, goes, comes] = [await phoneLine(), await phoneLine(), await phoneLine()]
   const bill = { party_id: ali.id, kind: 'supplier', paid: 0 } as const
@@ -595,7 +595,7 @@ test('an edited bill names the goods that it let go, however its total stayed', 
   ])
 })
 
-test('an edit counts as a loss if the shop pays more than before, and names another money account', async () => {
+test('the security list shows a loss if an edit makes the shop pay more, and names a changed money account', async () => {
   const { owner, manager, ali, phone } = await openShop()
   const paidOut = await expectOk<{ id: string }>(
     manager.post('/payments', { party_id: ali.id, direction: 'out', amount: 5_000 }),
@@ -606,7 +606,7 @@ test('an edit counts as a loss if the shop pays more than before, and names anot
   const bought = await buy(manager, { ...bill, devices: [line] })
   const dearer = { ...bill, devices: [{ ...line, cost: 60_000 }], reason }
   const raised = await expectOk<{ id: string }>(manager.post(`/purchases/${bought.id}/replace`, dearer))
-  // On udhaar, nothing was paid before or after, so the prices tell the difference.
+  // Nothing was paid for this bill before or after the edit, so the list compares the prices.
   const cheaper = { ...bill, devices: [line], reason }
   await expectOk(manager.post(`/purchases/${raised.id}/replace`, cheaper))
   const sale = { devices: [unitLine(phone, 45_000)] }
@@ -615,7 +615,7 @@ test('an edit counts as a loss if the shop pays more than before, and names anot
   const edited = await expectOk<{ id: string }>(
     manager.post(`/sales/${sold.id}/replace`, { ...aSale(sale), payment, reason }),
   )
-  // A slightly higher price must not hide that the money is gone.
+  // A slightly higher price must not hide that the sale is no longer paid.
   const unpaid = { ...aSale({ devices: [unitLine(phone, 45_100)] }), party_id: ali.id, paid: 0, reason }
   await expectOk(manager.post(`/sales/${edited.id}/replace`, unpaid))
 
@@ -631,7 +631,7 @@ test('an edit counts as a loss if the shop pays more than before, and names anot
   ])
 })
 
-test('the owner sees when a seller who is called a dealer with his first bill keeps its money', async () => {
+test('goods returned to a seller without a refund are reported if it was his first bill as a dealer', async () => {
   const { owner, salesman, ali } = await openShop()
   const sendBack = async () => {
     const { id, lines } = await buy(salesman, {
@@ -645,10 +645,13 @@ test('the owner sees when a seller who is called a dealer with his first bill ke
     return (await owner.get('/shop-audit/security?preset=today&kind=reversal')).body.rows
   }
   expect(await sendBack()).toMatchObject([{ label: 'Ali', before: 40_000, after: 0, user_name: 'salesman' }])
-  expect(await sendBack(), 'the second bill is one of a dealer whom the shop knows').toHaveLength(1)
+  expect(
+    await sendBack(),
+    'the shop knows the dealer since the first bill, so the second return is not reported',
+  ).toHaveLength(1)
 })
 
-test('honest work leaves no row', async () => {
+test('everyday changes and payments do not appear in the security list', async () => {
   await travelTo(today())
   const { owner, manager, salesman, ali, onUdhaar, bought } = await openShop()
   await onUdhaar()
@@ -657,7 +660,7 @@ test('honest work leaves no row', async () => {
     (await expectOk<{ total: number }>(owner.get('/shop-audit/security?preset=all_time'))).total
   const before = await countRows()
 
-  // A debtor without a number gets one, and goods go back to a dealer who evens them out on his khata.
+  // A customer gets his first phone number, and goods are returned to a dealer, who deducts them on his khata.
   await expectOk(salesman.patch(`/parties/${ali.id}`, { phone: newPhoneNumber(), city: 'Lahore' }))
   const line_ids = fromDealer.lines.map(({ id }) => id)
   await expectOk(manager.post('/returns/purchase', { purchase_id: fromDealer.id, line_ids }))
@@ -665,9 +668,9 @@ test('honest work leaves no row', async () => {
     salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 500 }),
   )
   await expectOk(manager.put(`/payments/${paid.id}`, { amount: 500, notes: 'His son brought it', reason }))
-  // No item has a lowest price.
+  // This changes nothing, because no item has a lowest price.
   await expectOk(manager.post('/accessories/bulk-price', { field: 'min_price', amount: -100 }))
-  // The internet was away in the evening.
+  // A payment that was made offline on the previous day.
   const headers = await keepOffline(1)
   await expectOk(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 500 }, headers))
 

@@ -9,7 +9,7 @@ import { useWizardStep } from './wizardStep.ts'
 
 afterEach(() => vi.useRealTimers())
 
-/** A tab with the history that the addresses stand for, and one long form at `/sale/new`. */
+/** Opens a tab with the given browser history, and a form with a draft at `/sale/new`. */
 function openTab(entries: InitialEntry[] = ['/']) {
   const { result } = renderHook(
     () => {
@@ -33,7 +33,7 @@ function openTab(entries: InitialEntry[] = ['/']) {
   }
 }
 const Screen = () => <Form key={drafts.useFormKey()} />
-/** What the open form would send. */
+/** The entry of the open form. */
 let entry: drafts.DraftedEntry
 function Form() {
   entry = drafts.useDraftedEntry('sale.')
@@ -50,7 +50,7 @@ test.each([
   vi.useFakeTimers({ toFake: ['Date'] })
   const tab = openTab()
   tab.go('/sale/new')
-  // The wizard's next step.
+  // The next step of a wizard changes the URL, but keeps the draft.
   tab.go('/sale/new?step=2')
   fill('one phone')
   vi.setSystemTime(Date.now() + minutes * 60_000)
@@ -59,7 +59,7 @@ test.each([
   expect(field().value).toBe(opensWith)
 })
 
-test('what was typed on a page that stayed open over night is there in the new release, but an edit is loaded anew', () => {
+test('unsaved input survives an update of a page that was open overnight, but a bill being edited is loaded again', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const tab = openTab(['/sale/new'])
   fill('one phone')
@@ -73,7 +73,7 @@ test('what was typed on a page that stayed open over night is there in the new r
   openTab([tab.entry()])
   expect(field().value).toBe('one phone')
   expect(openReplacedBill('loaded anew')).toBe('loaded anew')
-  // The half hour begins again, but only once.
+  // After the update, the draft lasts for another half hour. A second reload doesn't extend it.
   vi.setSystemTime(Date.now() + 31 * 60_000)
   cleanup()
   drafts.takeOverDrafts()
@@ -81,7 +81,7 @@ test('what was typed on a page that stayed open over night is there in the new r
   expect(field().value).toBe('empty')
 })
 
-test('a draft is there for its own user alone, and gone once another one has signed in', () => {
+test('a draft is deleted when another user signs in', () => {
   const stored = () => Object.keys(sessionStorage).filter((key) => key.startsWith('draft:'))
   signIn({ id: 'bilal' })
   const tab = openTab(['/sale/new'])
@@ -107,11 +107,11 @@ test('a draft stays in the branch in which it was begun', () => {
   expect(field().value).toBe('one phone')
 })
 
-test('an entry keeps its key for as long as its draft lives, and no longer', () => {
+test('an entry keeps its idempotency key as long as its draft exists, and the next entry gets a new key', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const tab = openTab(['/sale/new'])
   const { key } = entry
-  // A first try, whose answer is lost.
+  // Simulates a first try without an answer: `sendEntry` assigns the key, which also stores it in the draft.
   entry.key = key
   vi.setSystemTime(Date.now() + 25 * 60_000)
   fill('one phone')
@@ -127,10 +127,10 @@ test('an entry keeps its key for as long as its draft lives, and no longer', () 
   expect(entry.key).not.toBe(key)
 })
 
-test('the question whether it is the same entry comes again after a reload, until the entry has ended', () => {
+test('a reloaded form still marks its entry as a possible duplicate, until the entry is saved', () => {
   const tab = openTab(['/sale/new'])
   fill('a cable')
-  // The last customer bought the same, and the answer to his sale is still on the way.
+  // The last customer bought the same, and his sale has no answer yet. So this sale gets the key of his sale.
   Object.assign(entry, { isTypedAnew: true, key: 'his' })
   cleanup()
   openTab([tab.entry()])
@@ -139,7 +139,7 @@ test('the question whether it is the same entry comes again after a reload, unti
   expect(entry.isTypedAnew).toBe(false)
 })
 
-test('a late answer ends its own entry, not the one that stands in the form by then', () => {
+test('a late answer ends only its own entry, not the next entry in the same form', () => {
   const tab = openTab(['/sale/new'])
   const late = entry
   tab.go('/stock')
@@ -152,7 +152,7 @@ test('a late answer ends its own entry, not the one that stands in the form by t
   expect(field().value).toBe('his phone')
 })
 
-test('going back to a form finds it as it was left, and opening it anew an empty one', () => {
+test('going back to a form restores its draft, but opening the form again shows it empty', () => {
   const tab = openTab()
   tab.go('/sale/new')
   fill('24 phones')
@@ -168,7 +168,7 @@ test('going back to a form finds it as it was left, and opening it anew an empty
   expect(field().value).toBe('24 phones')
 })
 
-test('the menu goes on with an open form, but in the middle of an edit it means a new one', () => {
+test('the menu continues an open form, but opens an empty form while a bill is being edited', () => {
   const tab = openTab()
   tab.go('/sale/new')
   fill('one phone')
@@ -184,7 +184,7 @@ test('the menu goes on with an open form, but in the middle of an edit it means 
   expect(field().value).toBe('bill 7')
 })
 
-test('a saved form leaves no draft while it stays open, until it takes the next entry', () => {
+test('a saved form stores no draft until its next entry begins', () => {
   openTab(['/sale/new'])
   fill('one phone')
   const stored = () => Object.entries(sessionStorage).filter(([key]) => key.includes('sale.'))
@@ -197,7 +197,7 @@ test('a saved form leaves no draft while it stays open, until it takes the next 
   expect(stored()).toContainEqual([expect.stringContaining('sale.lines'), '"the next one"'])
 })
 
-test('a form handed over filled in is so once', () => {
+test('prefilled values appear only the first time a form is opened', () => {
   const tab = openTab()
   drafts.presetDrafts('sale.', { lines: 'from WhatsApp' })
   tab.go('/sale/new')
@@ -207,12 +207,12 @@ test('a form handed over filled in is so once', () => {
   expect(field().value).toBe('empty')
 })
 
-test('a field without a key is never stored', () => {
+test('a field without a draft key is never stored', () => {
   renderHook(() => drafts.useDraftState(null, 'one phone'))
   expect(sessionStorage).toHaveLength(0)
 })
 
-/** A wizard of three steps, the last of them done. */
+/** Opens a wizard with three steps. The last step shows that the entry was saved. */
 function openWizard(address: string, firstStep = 0) {
   const { result } = renderHook(
     () => {
@@ -239,7 +239,7 @@ function openWizard(address: string, firstStep = 0) {
   }
 }
 
-test('the browser’s back and forward walk through a wizard, as far as it was filled in', () => {
+test('the browser’s back and forward buttons move between a wizard’s steps until the entry is saved', () => {
   const wizard = openWizard('/sale/new?party=7')
   expect(wizard.hasBack()).toBe(false)
   wizard.go(1)
@@ -254,12 +254,12 @@ test('the browser’s back and forward walk through a wizard, as far as it was f
   wizard.go(2)
   expect(wizard.at()).toBe('2?party=7')
   expect(wizard.hasBack()).toBe(false)
-  // None of its own steps lies between the receipt and the screen before.
+  // After the entry was saved, "back" leaves the wizard, because its steps are no longer in the browser's history.
   wizard.browser(-1)
   expect(wizard.path()).toBe('/stock')
 })
 
-test('what is added to an open step makes no new entry: a reload at that moment would not find the form again', () => {
+test('going to the wizard step that is already open adds no history entry, so that a reload finds the draft', () => {
   const wizard = openWizard('/sale/new')
   wizard.go(1)
   const entry = wizard.entry()
@@ -273,7 +273,7 @@ test('a wizard restored on its second step goes back to the first, not out of th
   expect(wizard.at()).toBe('0')
 })
 
-test('a step that was never reached is not opened, and going back from the next one stays in the wizard', () => {
+test('a URL with a wizard step that was never reached opens the first step', () => {
   const wizard = openWizard('/sale/new?step=2')
   expect(wizard.at()).toBe('0')
   wizard.go(1)

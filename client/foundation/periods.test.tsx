@@ -24,12 +24,12 @@ test.each([
   ['yesterday', '2025-05-19', '2025-05-19'],
   ['week', '2025-05-14', '2025-05-20'],
   ['month', '2025-05-01', '2025-05-20'],
-] as const)('%s is %s to %s', (preset, from, to) => {
+] as const)('the period %s lasts from %s to %s', (preset, from, to) => {
   expect(rangeOfPreset(preset)).toEqual({ from, to, name: preset })
   expect(presetOfRange({ from, to })).toBe(preset)
 })
 
-test('days that several names fit go by the shortest; others by none', () => {
+test('dates that match several named periods get the shortest, and dates that match none are a custom period', () => {
   on('2025-05-01')
   expect(presetOfRange(rangeOfPreset('month'))).toBe('today')
   on('2025-05-07')
@@ -39,7 +39,7 @@ test('days that several names fit go by the shortest; others by none', () => {
 })
 
 let range: DateRange
-/** Keeps the period, as every screen does. */
+/** A screen that keeps the chosen period in its state. */
 function Screen({ start }: { start: DateRange }) {
   const [value, setValue] = useCurrentPeriodState(useState(start))
   range = value
@@ -57,10 +57,10 @@ function open(start: DateRange) {
   }
 }
 
-test('dates of one’s own open for a period that has no name, and stay until one with a name is chosen', () => {
+test('the date fields are shown for a custom period, until the user chooses a named period', () => {
   const { pressed, tap, type, period } = open({ from: '2025-04-01', to: '2025-05-20' })
   expect(pressed()).toBe('From – to')
-  // A field may write it as 04/01.
+  // The date is also shown as text, because a browser may format it as 04/01 in the field.
   screen.getByText('1 Apr')
   type('from', '2025-05-20')
   expect([pressed(), period()]).toEqual(['From – to', '2025-05-20 2025-05-20'])
@@ -72,9 +72,9 @@ test('dates of one’s own open for a period that has no name, and stay until on
   expect(screen.queryByLabelText('from')).toBeNull()
 })
 
-test('a date typed by keyboard counts when it is finished', () => {
+test('a typed date outside the limits is applied only after a pause in typing', () => {
   const { type, period } = open({ from: '2025-05-10', to: '2025-05-19' })
-  // On the way to the 15th.
+  // While the user types the 15th, the field briefly contains the 1st.
   type('to', '2025-05-01')
   type('to', '2025-05-15')
   expect(period()).toBe('2025-05-10 2025-05-15')
@@ -84,7 +84,7 @@ test('a date typed by keyboard counts when it is finished', () => {
   expect(period()).toBe('2025-05-10 2025-05-10')
 })
 
-test('a half-typed year is no date, however long the typing rests', () => {
+test('a date with an incomplete year is never applied, and is reset when its field loses the focus', () => {
   const { type, period } = open({ from: '2025-05-10', to: '2025-05-19' })
   type('from', '0002-05-10')
   act(() => vi.advanceTimersByTime(5000))
@@ -100,7 +100,7 @@ describe('a page that stays open', () => {
     { chosen: 'Today', next: '2025-05-21 2025-05-21' },
     { chosen: 'Yesterday', next: '2025-05-20 2025-05-20' },
     { chosen: 'This month', next: '2025-05-01 2025-05-21' },
-  ])('$chosen moves with the days', ({ chosen, next }) => {
+  ])('updates the period "$chosen" on the next day', ({ chosen, next }) => {
     const { pressed, tap, period } = open(rangeOfPreset('week'))
     tap(chosen)
     on('2025-05-21')
@@ -108,14 +108,14 @@ describe('a page that stays open', () => {
     expect([pressed(), period()]).toEqual([chosen, next])
   })
 
-  test('days of one’s own stay', () => {
+  test('keeps a custom period on the next day', () => {
     const { period } = open({ from: '2025-05-19', to: '2025-05-20' })
     on('2025-05-21')
     wake()
     expect(period()).toBe('2025-05-19 2025-05-20')
   })
 
-  test('this month is still this month when it was opened on the 1st', () => {
+  test('shows the month up to the current day, even if it was opened on the 1st', () => {
     on('2025-05-01')
     const { period } = open(rangeOfPreset('month'))
     on('2025-05-02')
@@ -123,7 +123,7 @@ describe('a page that stays open', () => {
     expect(period()).toBe('2025-05-01 2025-05-02')
   })
 
-  test('nobody has to touch it', () => {
+  test('updates the period after midnight without any user action', () => {
     const { period } = open(rangeOfPreset('today'))
     act(() => vi.advanceTimersByTime(12 * 60 * 60_000 + 60_000))
     expect(period()).toBe('2025-05-21 2025-05-21')

@@ -16,7 +16,7 @@ export interface FiguresCase {
 
 /** Tests that each figure of a page is under its own label. Other tests don't notice if two figures are exchanged. */
 export const testFigures = (cases: Record<string, FiguresCase>) =>
-  test.each(Object.keys(cases))('on %s each figure stands under its own label', async (name) => {
+  test.each(Object.keys(cases))('on %s, each figure is under its own label', async (name) => {
     const { page, url, answers, figures } = cases[name]!
     mockServer(answers)
     await openScreen(page, 'owner', url)

@@ -46,7 +46,7 @@ export function mockServer(
   // Report wrong requests only at the end of the test. Before that, the screen would catch the error and show it as a normal
   // failure.
   const faults: string[] = []
-  onTestFinished(() => expect(faults, 'against contract/api.ts').toEqual([]))
+  onTestFinished(() => expect(faults, 'requests and answers that don’t match contract/api.ts').toEqual([]))
 
   setOnline(true)
   vi.stubGlobal('fetch', async (path: string, init: RequestInit = {}) => {

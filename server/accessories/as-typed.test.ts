@@ -7,14 +7,14 @@ import { createSeededRandom } from '../testing/random.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
 /*
- * Whatever was edited, deleted or brought back since: an item is worth, and a sale has cost, what it would if all had been typed
- * so from the start.
+ * After edits, deletions and returns, the value of an item and the cost of a sale must be the same as if all bills had been
+ * entered right from the start.
  */
 
 type Valuation = 'avg' | 'fifo'
 type Lines = [qty: number, price: number][]
 
-/** So many cables, and bills of them. */
+/** Starts a shop that has cables in stock. `write` saves a bill for them, and `remove` deletes one. */
 async function startWithCables(opening_qty: number, opening_cost: number, valuation: Valuation) {
   const { id: shop, owner } = await startShop()
   const party_id = (await addParty(owner)).id
@@ -23,7 +23,7 @@ async function startWithCables(opening_qty: number, opening_cost: number, valuat
     owner.patch('/shops/current', { item_prefs: prefs })
   await choose({ valuation })
   const reason = 'Typed wrong'
-  /** Without the old one it is a new bill. */
+  /** Replaces the bill `old`. Without `old`, creates a new bill. */
   const write = (kind: 'sale' | 'purchase', lines: Lines, old?: string) =>
     owner.post(old ? `/${kind}s/${old}/replace` : `/${kind}s`, {
       ...(kind === 'sale' ? { below_cost_ok: true } : { kind: 'supplier' }),
@@ -37,7 +37,7 @@ async function startWithCables(opening_qty: number, opening_cost: number, valuat
   return { shop, owner, cable, choose, write, remove }
 }
 
-/** The same lines again are an edit of something else, such as the reference. */
+/** A bill that is saved again with the same lines stands for an edit of something else, such as the reference. */
 test.each<{
   rule: string
   opening: [qty: number, cost: number]
@@ -169,7 +169,7 @@ test.each<{
     fifo: { stock: 2500, profit: 1000 },
   },
 ])(
-  'stock and profit are those of the bills as they read now: $rule',
+  'stock value and profit match the latest version of all bills: $rule',
   async ({ opening, deeds, ...figures }) => {
     for (const valuation of ['avg', 'fifo'] as const) {
       const { shop, choose, write, remove } = await startWithCables(...opening, valuation)
@@ -191,7 +191,7 @@ test.each<{
   },
 )
 
-test('what was sold by the average comes back into a shop that values batch by batch, and has sold past zero', async () => {
+test('pieces sold at average cost are returned at that cost after the shop has switched to FIFO and negative stock', async () => {
   const { shop, owner, choose, write } = await startWithCables(3, 1000, 'avg')
   await expectOk(write('purchase', [[3, 100]]))
   const sale = await expectOk<{ id: string; lines: { id: string }[] }>(write('sale', [[3, 900]]))
@@ -203,7 +203,7 @@ test('what was sold by the average comes back into a shop that values batch by b
   await checkBooks(shop)
 })
 
-test('a purchase can be deleted where release 1.0.1 had levelled the batches, which no movement records', async () => {
+test('a purchase can be deleted if release 1.0.1 changed batch values without recording it in a movement', async () => {
   const { shop, choose, write, remove } = await startWithCables(10, 100, 'avg')
   const purchase = await expectOk<{ id: string }>(write('purchase', [[10, 300]]))
   await expectOk(write('sale', [[5, 300]]))
@@ -220,7 +220,7 @@ test('a purchase can be deleted where release 1.0.1 had levelled the batches, wh
   await checkBooks(shop)
 })
 
-test('a count can be undone after pieces came back of which release 1.0.1 had taken others', async () => {
+test('a stock adjustment can be undone after a return of pieces that release 1.0.1 had taken from another batch', async () => {
   const { shop, owner, cable, write } = await startWithCables(10, 100, 'avg')
   const path = `/accessories/${cable.id}`
   await expectOk(write('purchase', [[20, 200]]))
@@ -249,7 +249,7 @@ test('a count can be undone after pieces came back of which release 1.0.1 had ta
   await checkBooks(shop)
 })
 
-test('pieces of two sales come back after release 1.0.1 had deleted an earlier one, and left these as they stood', async () => {
+test('returns restore the stock value if release 1.0.1 deleted an earlier sale without recalculating the later one', async () => {
   const { shop, owner, write, remove } = await startWithCables(8, 150, 'avg')
   await expectOk(write('purchase', [[5, 160]]))
   const sell = (qty: number) => expectOk<{ id: string; lines: { id: string }[] }>(write('sale', [[qty, 300]]))
@@ -276,16 +276,19 @@ test('pieces of two sales come back after release 1.0.1 had deleted an earlier o
   await checkBooks(shop)
 })
 
-/** Pieces that came, above 0, or left. */
+/** A movement of pieces. `qty` is positive if they come in, and negative if they leave. */
 interface Step {
   qty: number
-  /** Of one, in paisa. */
+  /** The cost of one piece, in paisa. */
   cost: number
-  /** The step whose pieces these are: back from their customer, or to their seller. */
+  /** For a return: the step in which the returned pieces were sold or bought. */
   returns?: Step
 }
 
-/** The truth in plain code, piece by piece. One that was sold before it came costs what the next one does. */
+/**
+ * Calculates the expected stock piece by piece, in simple code. A piece that was sold before its purchase costs what the next
+ * piece that comes in costs.
+ */
 function live(steps: Step[], valuation: Valuation) {
   interface Piece {
     of: Step
@@ -324,8 +327,8 @@ function live(steps: Step[], valuation: Valuation) {
       if (taken) left.get(step)!.cost += valuation === 'avg' ? average : taken.cost
     }
     const rest = value - (returns ? -qty * returns.cost : costOf(step))
-    // What stays after pieces went back must be worth about its own prices, the average, or something between the two: else it is
-    // worth its own prices.
+    // Pieces that go back to the supplier leave at their purchase price. If the remaining value is then more than 25% above or
+    // below both the purchase prices and the average cost of the remaining pieces, use their purchase prices.
     const ownPrices = sumOf(shelf, (piece) => piece.cost)
     const worths = [ownPrices, average * shelf.length]
     const isSound = rest >= Math.min(...worths) * 0.75 && rest <= Math.max(...worths) * 1.25
@@ -337,7 +340,7 @@ function live(steps: Step[], valuation: Valuation) {
 interface Line {
   id: string
   step: Step
-  /** The return that it came back with. */
+  /** The id of the return, if the line was returned. */
   back?: string
 }
 
@@ -352,131 +355,134 @@ test.each<[Valuation, boolean]>([
   ['avg', true],
   ['fifo', false],
   ['fifo', true],
-])('so they are after a random life (%s, past zero: %s)', async (valuation, allow_negative_stock) => {
-  const { pick } = createSeededRandom(24)
-  const { shop, owner, cable, choose, write, remove } = await startWithCables(30, 150, valuation)
-  await choose({ valuation, allow_negative_stock })
-  let steps: Step[] = [{ qty: 30, cost: 15_000 }]
-  let bills: Bill[] = []
-  let counts: Line[] = []
-  const log: string[] = []
-  const quantities = [1, 2, 3, 5, 8]
-  const prices = [100, 120, 150, 160, 200, 1600]
-  const somePieces = (): Lines => pick([[1], [1], [1, 2]]).map(() => [pick(quantities), pick(prices)])
-  const byPlace = (one: Line, other: Line) => steps.indexOf(one.step) - steps.indexOf(other.step)
-  const keptOf = (bill: Bill) => bill.lines.filter(({ back }) => !back).sort(byPlace)
-  const forget = (lines: Line[]) => {
-    steps = steps.filter((step) => !lines.some((line) => line.step === step))
-  }
+])(
+  'after random bills, count and value of an item match a piece-by-piece calculation (%s, negative stock: %s)',
+  async (valuation, allow_negative_stock) => {
+    const { pick } = createSeededRandom(24)
+    const { shop, owner, cable, choose, write, remove } = await startWithCables(30, 150, valuation)
+    await choose({ valuation, allow_negative_stock })
+    let steps: Step[] = [{ qty: 30, cost: 15_000 }]
+    let bills: Bill[] = []
+    let counts: Line[] = []
+    const log: string[] = []
+    const quantities = [1, 2, 3, 5, 8]
+    const prices = [100, 120, 150, 160, 200, 1600]
+    const somePieces = (): Lines => pick([[1], [1], [1, 2]]).map(() => [pick(quantities), pick(prices)])
+    const byPlace = (one: Line, other: Line) => steps.indexOf(one.step) - steps.indexOf(other.step)
+    const keptOf = (bill: Bill) => bill.lines.filter(({ back }) => !back).sort(byPlace)
+    const forget = (lines: Line[]) => {
+      steps = steps.filter((step) => !lines.some((line) => line.step === step))
+    }
 
-  async function book(bill: Bill, pieces: Lines) {
-    const { status, body } = await write(bill.kind, pieces, bill.id)
-    if (status >= 300) return
-    const lines = pieces.map(([qty, price], at) => ({
-      id: body.lines[at].id,
-      step: { qty: bill.kind === 'sale' ? -qty : qty, cost: toPaisa(price) },
-    }))
-    const old = keptOf(bill)
-    steps.splice(old[0] ? steps.indexOf(old[0].step) : steps.length, 0, ...lines.map(({ step }) => step))
-    forget(old)
-    if (!bill.id) bills.push(bill)
-    log.push(`${bill.id ? 'edit ' : ''}${bill.kind} ${bills.indexOf(bill)}: ${pieces.join(' + ')}`)
-    Object.assign(bill, { id: body.id, lines: [...lines, ...bill.lines.filter(({ back }) => back)] })
-    const { qty, costOf } = live(steps, valuation)
-    for (const [at, { step }] of lines.entries())
-      if (bill.kind === 'sale' && qty >= 0)
-        expect(body.lines[at].line_total - body.lines[at].profit, log.join('\n')).toBeCloseTo(
-          costOf(step) / 100,
-          0,
-        )
-  }
+    async function book(bill: Bill, pieces: Lines) {
+      const { status, body } = await write(bill.kind, pieces, bill.id)
+      if (status >= 300) return
+      const lines = pieces.map(([qty, price], at) => ({
+        id: body.lines[at].id,
+        step: { qty: bill.kind === 'sale' ? -qty : qty, cost: toPaisa(price) },
+      }))
+      const old = keptOf(bill)
+      steps.splice(old[0] ? steps.indexOf(old[0].step) : steps.length, 0, ...lines.map(({ step }) => step))
+      forget(old)
+      if (!bill.id) bills.push(bill)
+      log.push(`${bill.id ? 'edit ' : ''}${bill.kind} ${bills.indexOf(bill)}: ${pieces.join(' + ')}`)
+      Object.assign(bill, { id: body.id, lines: [...lines, ...bill.lines.filter(({ back }) => back)] })
+      const { qty, costOf } = live(steps, valuation)
+      for (const [at, { step }] of lines.entries())
+        if (bill.kind === 'sale' && qty >= 0)
+          expect(body.lines[at].line_total - body.lines[at].profit, log.join('\n')).toBeCloseTo(
+            costOf(step) / 100,
+            0,
+          )
+    }
 
-  const deeds: Record<string, (bill: Bill) => unknown> = {
-    buy: () => book({ id: '', kind: 'purchase', lines: [] }, somePieces()),
-    sell: () => book({ id: '', kind: 'sale', lines: [] }, somePieces()),
-    edit: (bill) => book(bill, somePieces()),
-    'save again': (bill) =>
-      book(
-        bill,
-        keptOf(bill).map(({ step }) => [Math.abs(step.qty), step.cost / 100]),
-      ),
-    async delete(bill) {
-      if ((await remove(`/${bill.kind}s/${bill.id}`)).status >= 300) return
-      log.push(`delete ${bills.indexOf(bill)}`)
-      forget(bill.lines)
-      bills = bills.filter((one) => one !== bill)
-    },
-    async 'bring back'(bill) {
-      const [line] = keptOf(bill)
-      const of = { [bill.kind === 'sale' ? 'invoice_id' : 'purchase_id']: bill.id, line_ids: [line?.id] }
-      const { status, body } = await owner.post(`/returns/${bill.kind}`, {
-        ...of,
-        ...(bill.kind === 'sale' && { settlement: 'credit' }),
-      })
-      if (!line || status >= 300) return
-      log.push(`bring back ${bills.indexOf(bill)}: ${line.step.qty}`)
-      line.back = body.id
-      steps.push({ qty: -line.step.qty, cost: 0, returns: line.step })
-    },
-    async 'save a return again'(bill) {
-      const line = bill.lines.find(({ back }) => back)
-      const sale = { invoice_id: bill.id, line_ids: [line?.id], settlement: 'credit' }
-      const { status, body } = await owner.post(`/returns/${line?.back}/replace`, {
-        reason: 'Typed wrong',
-        sale,
-      })
-      if (!line || status >= 300) return
-      log.push(`save a return again ${bills.indexOf(bill)}: ${line.step.qty}`)
-      line.back = body.id
-    },
-    async 'undo a return'(bill) {
-      const line = bill.lines
-        .filter(({ back }) => back)
-        .sort(byPlace)
-        .at(-1)
-      if (!line || (await remove(`/returns/${line.back}`)).status >= 300) return
-      log.push(`undo a return ${bills.indexOf(bill)}: ${line.step.qty}`)
-      delete line.back
-      steps = steps.filter((step) => step.returns !== line.step)
-    },
-    async count() {
-      const [qty_delta, unit_cost] = [pick(quantities) * pick([1, -1]), pick(prices)]
-      const path = `/accessories/${cable.id}`
-      if ((await owner.post(`${path}/adjust`, { qty_delta, unit_cost, note: 'counted' })).status >= 300)
-        return
-      log.push(`count ${qty_delta}, ${unit_cost}`)
-      const timeline: { id: string; reason?: string }[] = (await owner.get(`${path}/timeline`)).body
-      const { id } = timeline.find((line) => line.reason === 'adjust')!
-      counts.push({ id, step: { qty: qty_delta, cost: toPaisa(unit_cost) } })
-      steps.push(counts.at(-1)!.step)
-    },
-    async 'undo a count'() {
-      const count = pick(counts)
-      const path = `/accessories/${cable.id}/movements/${count?.id}/undo`
-      if (!count || (await owner.post(path, { reason: 'miscounted' })).status >= 300) return
-      log.push(`undo a count ${count.step.qty}`)
-      forget([count])
-      counts = counts.filter((one) => one !== count)
-    },
-  }
-  // Most are as in any shop: were all of them corrections, each would have to begin from the first day.
-  const often = ['buy', 'sell', 'sell', 'bring back', 'bring back', 'save a return again']
-  const bag = [...Object.keys(deeds), ...often, ...often]
-  const { database } = await testApp()
-  await book({ id: '', kind: 'purchase', lines: [] }, somePieces())
-  for (let turn = 0; turn < 100; turn++) {
-    const bill = pick(bills)
-    if (bill) await deeds[pick(bag)]!(bill)
-    else await deeds.buy!({ id: '', kind: 'purchase', lines: [] })
-    const truth = live(steps, valuation)
-    const item = await database.snapshot((tx) =>
-      tx.one<{ qty: number; value: number }>(
-        sql`select qty, value_paisa as value from item where shop_id = ${shop} and id = ${cable.id}`,
-      ),
-    )
-    expect(item.qty, log.join('\n')).toBe(truth.qty)
-    // Of what is missing only the next purchase tells the cost.
-    if (item.qty >= 0) expect(item.value / 100, log.join('\n')).toBeCloseTo(truth.value / 100, 0)
-  }
-  await checkBooks(shop)
-})
+    const deeds: Record<string, (bill: Bill) => unknown> = {
+      buy: () => book({ id: '', kind: 'purchase', lines: [] }, somePieces()),
+      sell: () => book({ id: '', kind: 'sale', lines: [] }, somePieces()),
+      edit: (bill) => book(bill, somePieces()),
+      'save again': (bill) =>
+        book(
+          bill,
+          keptOf(bill).map(({ step }) => [Math.abs(step.qty), step.cost / 100]),
+        ),
+      async delete(bill) {
+        if ((await remove(`/${bill.kind}s/${bill.id}`)).status >= 300) return
+        log.push(`delete ${bills.indexOf(bill)}`)
+        forget(bill.lines)
+        bills = bills.filter((one) => one !== bill)
+      },
+      async 'bring back'(bill) {
+        const [line] = keptOf(bill)
+        const of = { [bill.kind === 'sale' ? 'invoice_id' : 'purchase_id']: bill.id, line_ids: [line?.id] }
+        const { status, body } = await owner.post(`/returns/${bill.kind}`, {
+          ...of,
+          ...(bill.kind === 'sale' && { settlement: 'credit' }),
+        })
+        if (!line || status >= 300) return
+        log.push(`bring back ${bills.indexOf(bill)}: ${line.step.qty}`)
+        line.back = body.id
+        steps.push({ qty: -line.step.qty, cost: 0, returns: line.step })
+      },
+      async 'save a return again'(bill) {
+        const line = bill.lines.find(({ back }) => back)
+        const sale = { invoice_id: bill.id, line_ids: [line?.id], settlement: 'credit' }
+        const { status, body } = await owner.post(`/returns/${line?.back}/replace`, {
+          reason: 'Typed wrong',
+          sale,
+        })
+        if (!line || status >= 300) return
+        log.push(`save a return again ${bills.indexOf(bill)}: ${line.step.qty}`)
+        line.back = body.id
+      },
+      async 'undo a return'(bill) {
+        const line = bill.lines
+          .filter(({ back }) => back)
+          .sort(byPlace)
+          .at(-1)
+        if (!line || (await remove(`/returns/${line.back}`)).status >= 300) return
+        log.push(`undo a return ${bills.indexOf(bill)}: ${line.step.qty}`)
+        delete line.back
+        steps = steps.filter((step) => step.returns !== line.step)
+      },
+      async count() {
+        const [qty_delta, unit_cost] = [pick(quantities) * pick([1, -1]), pick(prices)]
+        const path = `/accessories/${cable.id}`
+        if ((await owner.post(`${path}/adjust`, { qty_delta, unit_cost, note: 'counted' })).status >= 300)
+          return
+        log.push(`count ${qty_delta}, ${unit_cost}`)
+        const timeline: { id: string; reason?: string }[] = (await owner.get(`${path}/timeline`)).body
+        const { id } = timeline.find((line) => line.reason === 'adjust')!
+        counts.push({ id, step: { qty: qty_delta, cost: toPaisa(unit_cost) } })
+        steps.push(counts.at(-1)!.step)
+      },
+      async 'undo a count'() {
+        const count = pick(counts)
+        const path = `/accessories/${cable.id}/movements/${count?.id}/undo`
+        if (!count || (await owner.post(path, { reason: 'miscounted' })).status >= 300) return
+        log.push(`undo a count ${count.step.qty}`)
+        forget([count])
+        counts = counts.filter((one) => one !== count)
+      },
+    }
+    // Most steps are everyday ones, as in a real shop. With corrections alone, every recalculation would start at the first day.
+    const often = ['buy', 'sell', 'sell', 'bring back', 'bring back', 'save a return again']
+    const bag = [...Object.keys(deeds), ...often, ...often]
+    const { database } = await testApp()
+    await book({ id: '', kind: 'purchase', lines: [] }, somePieces())
+    for (let turn = 0; turn < 100; turn++) {
+      const bill = pick(bills)
+      if (bill) await deeds[pick(bag)]!(bill)
+      else await deeds.buy!({ id: '', kind: 'purchase', lines: [] })
+      const truth = live(steps, valuation)
+      const item = await database.snapshot((tx) =>
+        tx.one<{ qty: number; value: number }>(
+          sql`select qty, value_paisa as value from item where shop_id = ${shop} and id = ${cable.id}`,
+        ),
+      )
+      expect(item.qty, log.join('\n')).toBe(truth.qty)
+      // If the count is negative, the cost of the missing pieces is unknown until the next purchase.
+      if (item.qty >= 0) expect(item.value / 100, log.join('\n')).toBeCloseTo(truth.value / 100, 0)
+    }
+    await checkBooks(shop)
+  },
+)

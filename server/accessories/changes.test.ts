@@ -12,14 +12,14 @@ const timelineOf = async (user: TestUser, { id }: { id: string }) =>
   (await user.get(`/accessories/${id}/timeline`)).body
 
 test.each(['avg', 'fifo'])(
-  'adjustments book loss and gain, and undoing takes them out again (%s)',
+  'stock adjustments are booked as loss or gain, and undoing them reverses the booking (%s)',
   async (valuation) => {
     const { id, owner } = await startShop()
     await owner.patch('/shops/current', { item_prefs: { valuation } })
     const item = await enterItem(owner)
     const path = `/accessories/${item.id}`
     const once = { 'idempotency-key': randomUUID() }
-    // The cost of an earlier attempt to add pieces must not count for those that leave.
+    // The server must ignore `unit_cost` when pieces are removed: it can be left over from an earlier attempt to add pieces.
     for (const _tap of [1, 2])
       await owner.post(`${path}/adjust`, { qty_delta: -2, unit_cost: 999, note: 'broken' }, once)
     await owner.post(`${path}/adjust`, { qty_delta: 3, unit_cost: 200, note: 'found' })
@@ -50,7 +50,7 @@ test.each(['avg', 'fifo'])(
   },
 )
 
-test('what cannot be adjusted, undone or deleted is refused and changes nothing', async () => {
+test('an invalid or forbidden change of an item is rejected and leaves its stock and price unchanged', async () => {
   const { id, owner, hire } = await startShop()
   const item = await enterItem(owner, { opening_qty: 0 })
   const path = `/accessories/${item.id}`
@@ -88,7 +88,7 @@ test('what cannot be adjusted, undone or deleted is refused and changes nothing'
   await checkBooks(id)
 })
 
-test('a deleted item leaves the lists, and stays only where a bill names it', async () => {
+test('a deleted item is no longer listed, but its history remains if it was sold', async () => {
   const { owner } = await startShop()
   const unused = await enterItem(owner, { opening_qty: 0 })
   const soldOut = await enterItem(owner, { opening_qty: 1 })
@@ -103,31 +103,34 @@ test.each([
   { now: 'as many', qty: 10, listed: [] },
   { now: 'less', qty: 8, listed: [{ qty: 2 }] },
   { now: 'nothing', qty: 0, listed: [{ qty: 10 }] },
-])('a deleted item whose sale is edited is listed once pieces are left: $now of it sold', async (edit) => {
-  const { id, owner } = await startShop()
-  const item = await enterItem(owner)
-  const sale = await sell(owner, { misc: [itemLine(item, 10, 300)] })
-  await owner.delete(`/accessories/${item.id}`)
-  const misc = edit.qty
-    ? [itemLine(item, edit.qty, 250)]
-    : [{ description: 'Glass', qty: 1, unit_price: 200 }]
-  await expectOk(owner.post(`/sales/${sale.id}/replace`, { ...aSale({ misc }), reason: 'Typed wrong' }))
-  expect((await owner.get('/accessories')).body).toMatchObject(edit.listed)
-  expect((await owner.get('/accessories')).body).toHaveLength(edit.listed.length)
-  await checkBooks(id)
-})
+])(
+  'a deleted item is listed again if an edit of its sale leaves pieces in stock (now sold: $now)',
+  async (edit) => {
+    const { id, owner } = await startShop()
+    const item = await enterItem(owner)
+    const sale = await sell(owner, { misc: [itemLine(item, 10, 300)] })
+    await owner.delete(`/accessories/${item.id}`)
+    const misc = edit.qty
+      ? [itemLine(item, edit.qty, 250)]
+      : [{ description: 'Glass', qty: 1, unit_price: 200 }]
+    await expectOk(owner.post(`/sales/${sale.id}/replace`, { ...aSale({ misc }), reason: 'Typed wrong' }))
+    expect((await owner.get('/accessories')).body).toMatchObject(edit.listed)
+    expect((await owner.get('/accessories')).body).toHaveLength(edit.listed.length)
+    await checkBooks(id)
+  },
+)
 
 test.each([
   ['repair Part', 'part'],
   ['Tablet', 'tablet'],
   ['ring light', 'Ring light'],
-])('the typed kind "%s" is the kind "%s"', async (category, kind) => {
+])('the kind "%s" that a user types is saved as "%s"', async (category, kind) => {
   const { owner } = await startShop()
   await enterItem(owner, { category: 'Ring light' })
   expect((await enterItem(owner, { category })).category).toBe(kind)
 })
 
-test('variants are made all or none, a later one takes after its product, and a new name is that of all', async () => {
+test('variants are created all or none, share their name, and a later variant inherits minimum price and cost', async () => {
   const { id, owner, hire } = await startShop()
   await enterItem(owner, { opening_qty: 0 })
   const make = (...labels: string[]) =>
@@ -202,13 +205,13 @@ test.each([
   expect((await owner.get('/accessories')).body).toMatchObject(prices.map((price) => ({ price })))
 })
 
-/** A hundred pieces come in at 15, typed for 150. */
+/** A purchase of 100 pieces is entered at 15 each instead of 150. */
 test.each([
   { rule: 'priced by its cost', item: { price: 0 }, price: 210 },
   { rule: 'whose first price was typed', item: { price: 900 }, price: 900 },
   { rule: 'that was sold out', item: { price: 900, opening_qty: 0 }, price: 900 },
 ])(
-  'an item $rule costs and sells again for what it did once the purchase is deleted, edited or sent back',
+  'an item $rule gets its old cost and price back when a purchase at a wrong cost is returned or deleted',
   async ({ item, price }) => {
     const { owner } = await startShop()
     const cable = await enterItem(owner, { ...item, pricing_mode: 'markup', markup_pct: 40 })
@@ -242,7 +245,10 @@ test.each([
   },
 )
 
-/** Ten pieces at 150. Ten more are typed at a wrong cost, and some are sold before that is noticed. */
+/**
+ * The shop has 10 pieces at 150. A purchase of 10 more is entered at a wrong cost, and some pieces are sold before the mistake is
+ * noticed.
+ */
 test.each([
   { valuation: 'avg', cost: 1500, sold: [5], left: { qty: 5, avg_cost: 150 } },
   { valuation: 'avg', cost: 450, sold: [3, 2], left: { qty: 5, avg_cost: 150 } },
@@ -251,7 +257,7 @@ test.each([
   { valuation: 'avg', cost: 1500, sold: [7, 3], left: { qty: 0, avg_cost: 150 } },
   { valuation: 'fifo', cost: 1500, sold: [5, 4], left: { qty: 1, avg_cost: 150 } },
 ])(
-  'a purchase at $cost that is deleted after $sold were sold leaves no profit and no stock behind ($valuation)',
+  'deleting a purchase at $cost and the later sales of $sold pieces restores stock and books ($valuation)',
   async ({ valuation, cost, sold, left }) => {
     const { id, owner } = await startShop()
     await owner.patch('/shops/current', { item_prefs: { valuation } })
@@ -278,7 +284,7 @@ test.each([
   },
 )
 
-test('a price that follows the cost does so whatever changes it, and not when pieces only leave', async () => {
+test('a markup price follows the cost after an adjustment or a deleted sale, but not after a sale', async () => {
   const { owner } = await startShop()
   await owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } })
   const cable = await enterItem(owner, { price: 0, pricing_mode: 'markup', markup_pct: 40 })
@@ -296,7 +302,7 @@ test('a price that follows the cost does so whatever changes it, and not when pi
   expect(prices).toEqual([280, 280, 280, 260])
 })
 
-test('an edited purchase leaves costs and profit as if it had been typed so, a deleted one as if it had never been, whatever was sold since', async () => {
+test('after a wrong purchase is edited or deleted, books and costs are the same as without the mistake', async () => {
   async function live(cost?: number, edited?: number, isDeleted?: boolean) {
     const { id, owner } = await startShop()
     const cable = await enterItem(owner)
@@ -327,7 +333,7 @@ test('an edited purchase leaves costs and profit as if it had been typed so, a d
   expect(await live(1500, 150)).toEqual(await live(150))
 })
 
-test('a deleted purchase leaves no value behind in pieces that were sold before it, and came back since', async () => {
+test('deleting a purchase removes its cost from returned pieces that were sold before the purchase', async () => {
   const { id, owner } = await startShop()
   const cable = await enterItem(owner)
   await owner.patch('/shops/current', { item_prefs: { allow_negative_stock: true } })
@@ -341,7 +347,7 @@ test('a deleted purchase leaves no value behind in pieces that were sold before 
   await checkBooks(id)
 })
 
-test('a count that was a mistake leaves no value behind, whatever was sold before it and came back since', async () => {
+test('undoing a stock adjustment removes its cost from returned pieces that were sold before the adjustment', async () => {
   const { id, owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 0 })
   await owner.patch('/shops/current', { item_prefs: { allow_negative_stock: true } })
@@ -365,7 +371,7 @@ test('a count that was a mistake leaves no value behind, whatever was sold befor
   await checkBooks(id)
 })
 
-test('the history tells bills and price changes, newest first', async () => {
+test('the history of an item lists bills and price changes, newest first', async () => {
   const { owner } = await startShop()
   const item = await enterItem(owner)
   await buy(owner, { misc: [itemLine(item, 10, 250)], paid: 500 })
@@ -387,7 +393,7 @@ test('the history tells bills and price changes, newest first', async () => {
   ])
 })
 
-test('an edited purchase keeps its batches, and only a further line opens a new one', async () => {
+test('editing a purchase updates its existing batch, and an added line creates a new batch', async () => {
   const { id: shop, owner } = await startShop()
   const item = await enterItem(owner, { opening_qty: 0 })
   const { id, party_id } = await buy(owner, { misc: [itemLine(item, 10, 100)] })
@@ -404,7 +410,7 @@ test('an edited purchase keeps its batches, and only a further line opens a new 
   await checkBooks(shop)
 })
 
-test('an item goes at its price, to a dealer at the wholesale price, and to everybody at the offer on its days', async () => {
+test('an item has a wholesale price for wholesale customers, and its promo price for everybody during the promotion', async () => {
   const { owner } = await startShop()
   const buyers = [await addParty(owner), await addParty(owner, 'Madina', { wholesale: true })]
   const today = shopDay(new Date())
@@ -435,7 +441,7 @@ test('an item goes at its price, to a dealer at the wholesale price, and to ever
   ])
 })
 
-test('two items on the same bills, of two dealers and for two customers, are never taken for each other', async () => {
+test('costs, batches, reservations and codes of two items on the same bills are not mixed up', async () => {
   const { id, owner } = await startShop()
   const [hamza, madina, ali, sana] = [
     await addParty(owner, 'Hamza'),
@@ -531,7 +537,7 @@ test('two items on the same bills, of two dealers and for two customers, are nev
   await checkBooks(id)
 })
 
-test('pieces that are kept go only to their customer, and two tills cannot keep the same ones', async () => {
+test('reserved pieces are sold only to their customer, and two tills cannot reserve the same pieces', async () => {
   const { owner, hire } = await startShop()
   const item = await enterItem(owner, { opening_qty: 3 })
   const path = `/accessories/${item.id}`

@@ -14,20 +14,23 @@ test.each([
     kind: 'cheque',
     name: 'Cheques not yet cleared',
   },
-])('money by $method.method $method.bank goes into the account $name', async ({ method, kind, name }) => {
-  const { id, owner } = await startShop()
-  const open = (account: object) => expectOk<CashAccount>(owner.post('/ledger/accounts', account))
-  await open({ kind: 'bank', name: 'Meezan 0123' })
-  // A deleted account stays in the database if it was used. It must get no new payment.
-  const old = await open({ kind: 'jazzcash', name: 'Old wallet', opening_balance: 5 })
-  await expectOk(owner.patch(`/ledger/accounts/${old.id}`, { opening_balance: 0 }))
-  await expectOk(owner.delete(`/ledger/accounts/${old.id}`))
+])(
+  'a payment by $method.method $method.bank is booked to the account $name',
+  async ({ method, kind, name }) => {
+    const { id, owner } = await startShop()
+    const open = (account: object) => expectOk<CashAccount>(owner.post('/ledger/accounts', account))
+    await open({ kind: 'bank', name: 'Meezan 0123' })
+    // A deleted account stays in the database if it was used. It must get no new payment.
+    const old = await open({ kind: 'jazzcash', name: 'Old wallet', opening_balance: 5 })
+    await expectOk(owner.patch(`/ledger/accounts/${old.id}`, { opening_balance: 0 }))
+    await expectOk(owner.delete(`/ledger/accounts/${old.id}`))
 
-  const party_id = (await addParty(owner)).id
-  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 700, payment: method }))
-  const accounts = (await owner.get('/ledger/accounts')).body
-  expect(accounts.filter((account: CashAccount) => account.balance)).toMatchObject([
-    { kind, name, balance: 700 },
-  ])
-  await checkBooks(id)
-})
+    const party_id = (await addParty(owner)).id
+    await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 700, payment: method }))
+    const accounts = (await owner.get('/ledger/accounts')).body
+    expect(accounts.filter((account: CashAccount) => account.balance)).toMatchObject([
+      { kind, name, balance: 700 },
+    ])
+    await checkBooks(id)
+  },
+)

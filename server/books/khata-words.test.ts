@@ -3,7 +3,7 @@ import type { Statement } from '../../contract/parties.ts'
 import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
-test('a khata tells in words what was bought, paid, handed back and corrected, on the screen and on paper', async () => {
+test('a khata describes each bill, payment, return and correction in words, on the screen and on paper', async () => {
   const { owner, hire } = await startShop()
   const [ali, bilal] = [await addParty(owner), await addParty(owner, 'Bilal')]
   const sale = await sell(owner, {

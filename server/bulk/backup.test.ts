@@ -6,7 +6,7 @@ import { addParty, enterPhone, sell, unitLine } from '../testing/goods.ts'
 import { createUploadForm, startShop, testApp } from '../testing/shop.ts'
 import { excludedTables, listTables, tableFilters } from './backup.ts'
 
-test('every table is in the backup, or is named as left out', async () => {
+test('every database table is either in the backup or listed as excluded', async () => {
   const tables = await (await testApp()).database.snapshot(listTables)
   const named = [...Object.keys(tableFilters), ...excludedTables]
   expect(tables.filter(({ name, columns }) => !columns.includes('shop_id') && !named.includes(name))).toEqual(
@@ -15,7 +15,7 @@ test('every table is in the backup, or is named as left out', async () => {
   expect(tables.map(({ name }) => name)).toEqual(expect.arrayContaining(named))
 })
 
-test("the owner's backup holds his shop and its pictures, and no secret and no neighbour", async () => {
+test("the backup contains the shop's own data and pictures, but no secrets and no data of other shops", async () => {
   const shop = await startShop()
   await addParty((await startShop('Neighbour')).owner, "Neighbour's customer")
   const phone = await enterPhone(shop.owner)

@@ -18,7 +18,7 @@ const phones = (...lines: string[]) =>
 
 const like = (...patterns: RegExp[]) => patterns.map((pattern) => expect.stringMatching(pattern))
 
-test('phones come in as old stock or on one bill a supplier: checked first, all or nothing, and once', async () => {
+test('imported phones become old stock or one bill per supplier, and a retry with the same key adds nothing', async () => {
   const shop = await startShop()
   const held = await enterPhone(shop.owner)
   const twice = newImei()
@@ -68,7 +68,7 @@ test('phones come in as old stock or on one bill a supplier: checked first, all 
   await checkBooks(shop.id)
 })
 
-test('a sale from a sheet moves stock, khata, cash and profit as the same sale at the counter', async () => {
+test('an imported sale changes stock, khata and money accounts like the same sale at the counter', async () => {
   const [bySheet, atCounter] = [await startShop(), await startShop()]
   const imeis = []
   for (let n = 0; n < 4; n++) imeis.push((await enterPhone(bySheet.owner)).imei1)
@@ -177,7 +177,7 @@ test.each([
     errors: [/15 digits/, /128GB/],
   },
 ])(
-  '$kind are booked, and their export makes the same books in another shop',
+  'an import of $kind is booked, and importing its export into another shop gives the same ledger',
   async ({ kind, lines, ledger, errors }) => {
     const shop = await startShop()
     expect(rowResults((await uploadSheet(shop, `preview/${kind}`, csv(...lines))).body).slice(2)).toEqual(
@@ -203,7 +203,7 @@ test.each([
 )
 
 test.each(BulkKind.options)(
-  'the template of %s has drop-downs, Help and Lists, and its samples are never imported',
+  'the %s template has drop-downs and the tabs Help and Lists, and its sample rows are never imported',
   async (kind) => {
     const shop = await startShop()
     for (const lang of ['en', 'ur']) {
@@ -229,12 +229,12 @@ test.each([
     bytes: csv('name;type;phone', 'Ali, Bilal, and sons;Customer;300-1234567'),
     name: 'Ali, Bilal, and sons',
   },
-])('a CSV in $file is read', async ({ bytes, name }) => {
+])('a CSV file with $file can be imported', async ({ bytes, name }) => {
   const { rows } = (await uploadSheet(await startShop(), 'preview/people', bytes)).body
   expect(rows).toMatchObject([{ status: 'ok', values: { name, phone: '03001234567' } }])
 })
 
-test('a day that stands once for several rows is asked about', async () => {
+test('an expense row without a date is rejected if a row above it has one', async () => {
   const shop = await startShop()
   const expenses = csv(
     'date,category,amount',
@@ -249,7 +249,7 @@ test('a day that stands once for several rows is asked about', async () => {
   ])
 })
 
-test('number cells give back IMEIs and phones whole, and a column that is not read is told', async () => {
+test('IMEIs and phone numbers in numeric cells keep all digits, and an ignored column is reported', async () => {
   const workbook = await writeExcelFile([
     ['My phones'],
     [
@@ -282,7 +282,7 @@ test('number cells give back IMEIs and phones whole, and a column that is not re
 
 const bomb = () => zipSync({ 'xl/sharedStrings.xml': new Uint8Array(50_000_000) }, { level: 1 })
 
-/** A workbook in which every tab has this content. */
+/** Creates a workbook in which every tab has the same cells, given as XML. */
 async function workbookOf(sheet: string, sheets = 1) {
   const blank = Array.from({ length: sheets }, (_, at) => ({ sheet: `${at}`, data: [['a']] }))
   const parts = unzipSync(new Uint8Array(await writeExcelFile(blank).toBuffer()))
@@ -293,7 +293,7 @@ async function workbookOf(sheet: string, sheets = 1) {
   return zipSync({ ...parts, ...Object.fromEntries(pages) }, { level: 1 })
 }
 const cellAt = (row: number, column: string) => `<row r="${row}"><c r="${column}${row}"><v>1</v></c></row>`
-/** Workbooks with a list of phones in each tab. Two of its rows have the same cost, in one merged cell. */
+/** Creates a workbook with a list of two phones in each tab. If `rowSpan` is 2, both phones share one merged cost cell. */
 const workbookOfLists = (tabs: string[], rowSpan: number) =>
   writeExcelFile(
     tabs.map((sheet) => ({
@@ -350,7 +350,7 @@ test.each([
   { file: 'a sheet of another kind', bytes: () => utf16, code: 'bulk_columns_missing' },
   { file: 'an empty file', bytes: () => Buffer.alloc(0), code: 'empty_file' },
   { file: 'headings alone', bytes: () => phones(), code: 'bulk_empty' },
-])('$file gets a sentence, while tills sell', async ({ bytes, code }) => {
+])('importing $file is rejected with its own error code, while sales continue', async ({ bytes, code }) => {
   const shop = await startShop()
   const file = await bytes()
   const phones = await Promise.all(Array.from({ length: 8 }, () => enterPhone(shop.owner)))
@@ -362,7 +362,7 @@ test.each([
   expect(sales).toHaveLength(8)
 })
 
-/** Makes every step of a sheet a chunk of its own. */
+/** Fakes the clock, so that every step of an import takes long enough to become a chunk of its own. */
 function bookEachStepAlone() {
   let clock = 0
   const watch = vi.spyOn(performance, 'now').mockImplementation(() => (clock += 1000))
@@ -405,20 +405,23 @@ test.each([
     ],
     says: [/Ali is new/, /^error.*already sold/, /^ok/],
   },
-])('what a row of $kind builds on may stand in an earlier piece', async ({ kind, lines, says }) => {
-  const shop = await startShop()
-  const imeis = [await enterPhone(shop.owner), await enterPhone(shop.owner)].map(({ imei1 }) => imei1)
-  const file = csv(...lines(imeis))
-  const whole = (await uploadSheet(shop, `preview/${kind}`, file)).body
-  expect(rowResults(whole)).toEqual(like(...says))
-  bookEachStepAlone()
-  expect((await uploadSheet(shop, `preview/${kind}`, file)).body).toEqual(whole)
-  const { counts } = (await uploadSheet(shop, `import/${kind}`, file, { skip_errors: true })).body
-  expect(counts).toEqual(whole.counts)
-  await checkBooks(shop.id)
-})
+])(
+  'the preview and import of $kind give the same result if the sheet is split into many chunks',
+  async ({ kind, lines, says }) => {
+    const shop = await startShop()
+    const imeis = [await enterPhone(shop.owner), await enterPhone(shop.owner)].map(({ imei1 }) => imei1)
+    const file = csv(...lines(imeis))
+    const whole = (await uploadSheet(shop, `preview/${kind}`, file)).body
+    expect(rowResults(whole)).toEqual(like(...says))
+    bookEachStepAlone()
+    expect((await uploadSheet(shop, `preview/${kind}`, file)).body).toEqual(whole)
+    const { counts } = (await uploadSheet(shop, `import/${kind}`, file, { skip_errors: true })).body
+    expect(counts).toEqual(whole.counts)
+    await checkBooks(shop.id)
+  },
+)
 
-test('an import that is cut off says which rows are in, and the same file brings the others', async () => {
+test('an interrupted import keeps the saved rows, and importing the file again adds only the missing rows', async () => {
   const shop = await startShop()
   const { database } = await testApp()
   // The trigger fires when the transaction is committed, so the check passes and only the import fails.
@@ -446,9 +449,10 @@ test('an import that is cut off says which rows are in, and the same file brings
       ),
     )
   await lastMoved('now()')
-  expect((await uploadSheet(shop, 'import/expenses', file)).code, 'another server is at it').toBe(
-    'in_progress',
-  )
+  expect(
+    (await uploadSheet(shop, 'import/expenses', file)).code,
+    'another server is still importing the file',
+  ).toBe('in_progress')
   await lastMoved("now() - interval '2 minutes'")
   const done = await uploadSheet(shop, 'import/expenses', file, {}, key)
   expect(done.body).toMatchObject({ created: { expenses: 4 }, counts: { ok: 4, skip: 0 } })
@@ -458,7 +462,7 @@ test('an import that is cut off says which rows are in, and the same file brings
   await checkBooks(shop.id)
 })
 
-test('of two who have checked the same sheet one brings it in, and the other nothing more', async () => {
+test('if two users import the same sheet, its rows are booked once', async () => {
   const shop = await startShop()
   const manager = await shop.hire('manager')
   const file = csv('category,amount', 'Shop rent,100', 'Shop rent,200')
@@ -468,7 +472,7 @@ test('of two who have checked the same sheet one brings it in, and the other not
   expect(await readLedger(shop.id)).toEqual({ 'expense:rent': 300, cash: -300 })
 })
 
-test('others are served between the pieces of a sheet, which tells how far it is', async () => {
+test('the server answers other requests during a preview or import, and reports its progress', async () => {
   const shop = await startShop()
   const file = csv('category,amount', ...Array.from({ length: 300 }, () => 'Shop rent,100'))
   for (const step of ['preview', 'import']) {
@@ -486,7 +490,7 @@ test('others are served between the pieces of a sheet, which tells how far it is
   expect((await shop.owner.get('/bulk/progress')).body).toBeNull()
 })
 
-test('a failure in the middle leaves nothing, also when errors may be skipped', async () => {
+test('a server fault in one row rolls back all rows of its chunk, even if errors may be skipped', async () => {
   const shop = await startShop()
   const { database } = await testApp()
   await database.transaction((tx) =>
@@ -503,7 +507,7 @@ test('a failure in the middle leaves nothing, also when errors may be skipped', 
     expect((await shop.owner.get(path)).body).toEqual([])
 })
 
-test('sheets are for the owner and the manager', async () => {
+test('only owners and managers can import and export sheets', async () => {
   const shop = await startShop()
   const salesman = await shop.hire('salesman')
   for (const path of ['export/stock', 'template/stock', 'imports'])

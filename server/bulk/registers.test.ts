@@ -37,7 +37,7 @@ const khatas = async ({ owner }: Awaited<ReturnType<typeof startShop>>) =>
     .map(({ name, phone, balance }: Record<string, unknown>) => [name, phone, balance].join(' '))
     .sort()
 
-test('a register that was corrected and comes again brings only what was missing', async () => {
+test('importing a corrected sheet of people again adds only the people who are missing', async () => {
   const shop = await startShop()
   const heading = 'name,phone,type,opening,direction'
   const first = csv(
@@ -98,7 +98,7 @@ test('a register that was corrected and comes again brings only what was missing
   await checkBooks(shop.id)
 })
 
-test('a corrected number is told before its balance counts twice', async () => {
+test('the preview warns of a second khata if a customer is imported again with another phone number', async () => {
   const shop = await startShop()
   const sheet = (number: string) =>
     csv('name,phone,type,opening,direction', `Zain,${number},Customer,900,Owes me`)
@@ -107,7 +107,7 @@ test('a corrected number is told before its balance counts twice', async () => {
   expect(rowResults(check)).toEqual([expect.stringMatching(/^warn.*under 03001234567.*second khata/)])
 })
 
-test('a corrected sheet of expenses brings only what was missing', async () => {
+test('importing a sheet of expenses again skips the booked rows, even if one was edited in the app', async () => {
   const shop = await startShop()
   const heading = 'date,category,amount,description'
   const rent = '2026-01-05,Shop rent,15000,January'
@@ -137,7 +137,7 @@ test('a corrected sheet of expenses brings only what was missing', async () => {
   expect(await check()).toMatchObject({ skip: 0, error: 0 })
 })
 
-test('a sheet of expenses without dates that comes again on the next day says which are in already', async () => {
+test('a sheet of expenses without dates that is uploaded again the next day warns about the booked rows', async () => {
   await travelTo('2026-01-05')
   const shop = await startShop()
   const lines = ['category,amount', 'Shop rent,15000', 'Tea and food,149.50']
@@ -156,7 +156,7 @@ test('a sheet of expenses without dates that comes again on the next day says wh
   ])
 })
 
-test('a corrected register of phones does not bring those again that were sold since', async () => {
+test("importing a corrected sheet of phones again doesn't add a phone that was sold since", async () => {
   const shop = await startShop()
   const heading = 'imei1,brand,model,condition,cost,supplier_name,supplier_phone'
   const phone = (imei: string) => `${imei},Apple,iPhone 13,Box pack,80000,Madina,03001234567`
@@ -176,7 +176,7 @@ test('a corrected register of phones does not bring those again that were sold s
   ])
 })
 
-test('a corrected register of phones does not bring those again whose IMEI was corrected since', async () => {
+test('importing a sheet of phones again rejects a phone whose IMEI was corrected in the app', async () => {
   const shop = await startShop()
   const { owner } = shop
   const heading = 'imei1,brand,model,condition,cost,supplier_name,supplier_phone'
@@ -209,25 +209,28 @@ test('a corrected register of phones does not bring those again whose IMEI was c
   ])
 })
 
-test.each(['returned', 'bought back'])('a corrected sheet of sales sells no %s phone again', async (way) => {
-  const shop = await startShop()
-  const { owner } = shop
-  const phone = await enterPhone(owner)
-  const file = csv('imei1,price', `${phone.imei1},45000`)
-  await uploadSheet(shop, 'import/sales', file)
-  const [imported] = (await owner.get('/sales')).body
-  // The owner corrects the price in the app.
-  const edit = { devices: [unitLine(phone, 44_000)], paid: 44_000, reason: 'Typed wrong' }
-  const { id } = await expectOk<{ id: string }>(owner.post(`/sales/${imported.id}/replace`, edit))
-  const [line] = (await owner.get(`/sales/${id}`)).body.lines
-  const back = { invoice_id: id, line_ids: [line.id], settlement: 'refund' }
-  if (way === 'returned') await expectOk(owner.post('/returns/sale', back))
-  else await buy(owner, { devices: [await phoneLine(41_000, { imei1: phone.imei1 })] })
-  const { body } = await uploadSheet(shop, 'preview/sales', file)
-  expect(rowResults(body)).toEqual([expect.stringMatching(/^error.*earlier upload has sold/)])
-})
+test.each(['returned', 'bought back'])(
+  "importing a sheet of sales again doesn't sell a %s phone a second time",
+  async (way) => {
+    const shop = await startShop()
+    const { owner } = shop
+    const phone = await enterPhone(owner)
+    const file = csv('imei1,price', `${phone.imei1},45000`)
+    await uploadSheet(shop, 'import/sales', file)
+    const [imported] = (await owner.get('/sales')).body
+    // The owner corrects the price in the app.
+    const edit = { devices: [unitLine(phone, 44_000)], paid: 44_000, reason: 'Typed wrong' }
+    const { id } = await expectOk<{ id: string }>(owner.post(`/sales/${imported.id}/replace`, edit))
+    const [line] = (await owner.get(`/sales/${id}`)).body.lines
+    const back = { invoice_id: id, line_ids: [line.id], settlement: 'refund' }
+    if (way === 'returned') await expectOk(owner.post('/returns/sale', back))
+    else await buy(owner, { devices: [await phoneLine(41_000, { imei1: phone.imei1 })] })
+    const { body } = await uploadSheet(shop, 'preview/sales', file)
+    expect(rowResults(body)).toEqual([expect.stringMatching(/^error.*earlier upload has sold/)])
+  },
+)
 
-test('a corrected sheet of items does not bring those again that got another name since', async () => {
+test('importing a sheet of items again rejects an item that was renamed in the app', async () => {
   const shop = await startShop()
   const lines = ['name,category,qty,cost,price', 'Cable,Cable,36,150,350']
   await uploadSheet(shop, 'import/items', csv(...lines))
@@ -240,7 +243,7 @@ test('a corrected sheet of items does not bring those again that got another nam
   ])
 })
 
-test('people go to another branch as all that they are', async () => {
+test('exported people keep their kinds and wholesale prices when they are imported into another shop or branch', async () => {
   const shop = await startShop()
   const { owner: there, id } = await shop.openBranch()
   await addParty(shop.owner, 'Madina', { kinds: ['customer', 'supplier'], wholesale: true })
@@ -270,7 +273,7 @@ async function saveAsCsv(workbook: Buffer, codePage: string) {
 }
 
 test.each(BulkKind.options)(
-  'no sample of %s is booked from an ordinary CSV, and no Urdu is lost in silence',
+  'a %s template saved as a non-Unicode CSV is rejected, or all its sample rows are skipped',
   async (kind) => {
     const shop = await startShop()
     for (const lang of ['en', 'ur'])
@@ -315,10 +318,13 @@ test.each([
     lines: ['category,amount', 'Shop rent,15000', 'tea and food,300', 'Tea and food,-300'],
     says: [/^ok/, /^ok/, /^error.*without a minus/],
   },
-])('words and slips that every register of $kind has', async ({ kind, lines, says }) => {
-  const check = (await uploadSheet(await startShop(), `preview/${kind}`, csv(...lines))).body
-  expect(rowResults(check)).toEqual(says.map((pattern) => expect.stringMatching(pattern)))
-})
+])(
+  'the preview of $kind accepts common spellings and explains common mistakes',
+  async ({ kind, lines, says }) => {
+    const check = (await uploadSheet(await startShop(), `preview/${kind}`, csv(...lines))).body
+    expect(rowResults(check)).toEqual(says.map((pattern) => expect.stringMatching(pattern)))
+  },
+)
 
 test.each<{ kind: string; column: string; spellings: [string, unknown][]; refused: RegExp }>([
   { kind: 'expenses', column: 'amount', spellings: amountSpellings, refused: /an amount such as/ },
@@ -326,7 +332,7 @@ test.each<{ kind: string; column: string; spellings: [string, unknown][]; refuse
   { kind: 'items', column: 'qty', spellings: countSpellings, refused: /a whole number/ },
   { kind: 'people', column: 'phone', spellings: phoneSpellings, refused: /a number such as/ },
 ])(
-  'a sheet of $kind reads each $column as a field does, or refuses it',
+  'a sheet of $kind accepts the same spellings of $column as an input field, and rejects all others',
   async ({ kind, column, spellings, refused }) => {
     const rest = {
       expenses: { category: 'Tea and food', amount: '5' },
@@ -348,7 +354,7 @@ test.each<{ kind: string; column: string; spellings: [string, unknown][]; refuse
   },
 )
 
-test('a day is told in words, so that the 3rd of April is not taken for a day in March', async () => {
+test('the preview writes the month of a date as a word, so that 03/04/2025 is clearly the 3rd of April', async () => {
   const shop = await startShop()
   const file = csv('date,category,amount', '03/04/2025,Shop rent,15000')
   for (const [lang, date] of [
@@ -360,7 +366,7 @@ test('a day is told in words, so that the 3rd of April is not taken for a day in
     )
 })
 
-test('a supplier makes an unpaid bill, and the check tells it before', async () => {
+test('the preview of phones from a supplier shows the unpaid bill that the import will create', async () => {
   const shop = await startShop()
   const file = csv(
     'imei1,brand,model,condition,cost,supplier_name,supplier_phone',
@@ -397,7 +403,7 @@ test.each([
     ],
   },
   { kind: 'expenses', lines: ['category,amount', 'Shop rent,15000'] },
-])('a wrong import of $kind is taken back, and comes anew when it is right', async ({ kind, lines }) => {
+])('an import of $kind can be undone, and the same file imported again', async ({ kind, lines }) => {
   const shop = await startShop()
   const file = csv(...lines)
   const rows = lines.length - 1
@@ -422,7 +428,7 @@ test.each([
   await checkBooks(shop.id)
 })
 
-test('imported sales are taken back, and the phones are in stock again', async () => {
+test('undoing an import of sales reverses the money and puts the phones back in stock', async () => {
   const shop = await startShop()
   const { imei1 } = await enterPhone(shop.owner)
   const before = await readLedger(shop.id)
@@ -436,7 +442,7 @@ test('imported sales are taken back, and the phones are in stock again', async (
   await checkBooks(shop.id)
 })
 
-test('phones go with their import once their sales are taken back', async () => {
+test('an import of phones can be undone only after the import of their sales was undone', async () => {
   const shop = await startShop()
   const { owner } = shop
   await uploadSheet(
@@ -457,7 +463,8 @@ test('phones go with their import once their sales are taken back', async () => 
   })
   expect(await takeBack(sold)).toEqual({ taken_back: 2, kept: [] })
   expect(await takeBack(stock)).toEqual({ taken_back: 1, kept: [] })
-  // The owner's list names the sheet each time, but not Asif, whose khata went with it.
+  // The security list has one entry for each of the three undo requests, and none for Asif, whose khata was deleted with the
+  // import.
   const { rows } = (await owner.get('/shop-audit/security?preset=today&kind=delete')).body
   expect(rows.map((row: SecurityEvent) => row.log_entry!.entity)).toEqual(Array(3).fill('bulk_import'))
   expect([await readLedger(shop.id), await khatas(shop), (await owner.get('/devices')).body]).toEqual([
@@ -468,7 +475,7 @@ test('phones go with their import once their sales are taken back', async () => 
   await checkBooks(shop.id)
 })
 
-test('a phone that was deleted and entered again by hand stays when its import is taken back', async () => {
+test('undoing an import keeps a phone that was deleted and entered again by hand', async () => {
   const shop = await startShop()
   const { owner } = shop
   const line = (imei: string) => `${imei},Apple,iPhone 13,Box pack,10000`
@@ -485,7 +492,7 @@ test('a phone that was deleted and entered again by hand stays when its import i
   expect((await owner.get('/devices')).body).toMatchObject([{ cost_price: 100_000 }])
 })
 
-test('what was dealt with since its import stays, and says why', async () => {
+test('undoing an import keeps people and items that were used since, and lists them', async () => {
   const shop = await startShop()
   const { owner } = shop
   await uploadSheet(

@@ -8,7 +8,7 @@ import { loadBuiltInCatalogue } from './built-in-catalogue.ts'
 const named = <Row extends { name: string }>(rows: Row[], name: string) =>
   rows.find((row) => row.name === name)!
 
-test('a new shop finds what is sold in Pakistan, by category, brand and a few letters', async () => {
+test('a new shop finds built-in models by category, brand and a part of their name', async () => {
   const { owner } = await startShop()
   const brands: CatalogueBrand[] = (await owner.get('/catalogue/brands?category=phone')).body
   expect(brands.slice(0, 3).map(({ name }) => name)).toEqual(['Samsung', 'Apple', 'Infinix'])
@@ -27,7 +27,7 @@ test('a new shop finds what is sold in Pakistan, by category, brand and a few le
   expect((await owner.get('/catalogue/colours')).body[0]).toMatchObject({ name: 'Black', name_ur: 'کالا' })
 })
 
-test('a shop adds names of its own; one that is there already is answered in any case and spacing', async () => {
+test('a shop can add brands and models, and a duplicate in other case or spacing returns the existing entry', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const other = (await startShop()).owner
@@ -59,7 +59,7 @@ test('a shop adds names of its own; one that is there already is answered in any
   expect((await salesman.post('/catalogue/colours', { name: 'BLACK' })).body.id).toBe(builtIn.id)
 })
 
-test('only the owner and the manager change names, only the own ones, and none that is in use', async () => {
+test("a salesman can't rename a brand, and the owner can't change built-in names or delete a brand in use", async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const { body: brand } = await owner.post('/catalogue/brands', { name: 'Fawya' })
@@ -81,7 +81,7 @@ test('only the owner and the manager change names, only the own ones, and none t
   expect((await owner.delete(`/catalogue/storages/${size.id}`)).status).toBe(204)
 })
 
-test('a new release of the lists keeps what shops had added and what units are called', async () => {
+test("an update of the built-in catalogue keeps the shop's own models, and hides removed models from new entries", async () => {
   const { database } = await testApp()
   const { id: shop, owner } = await startShop()
   const change = (query: ReturnType<typeof sql>) => database.transaction((tx) => tx.run(query))
@@ -117,7 +117,7 @@ test('a new release of the lists keeps what shops had added and what units are c
   expect(left).toHaveLength(1)
 })
 
-test('the website tells how many laptops are built in', async () => {
+test('the website states the real number of built-in laptop models', async () => {
   const { database } = await testApp()
   const { models, brands } = await database.snapshot((tx) =>
     tx.one<{ models: number; brands: number }>(sql`

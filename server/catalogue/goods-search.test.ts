@@ -64,7 +64,7 @@ test.each<[string, string[]]>([
   ['faulty redmi', ['Redmi Note 12']],
   ['kharab note 12', ['Redmi Note 12']],
   ['speaker', []],
-  // Spaces and hyphens.
+  // Names that are typed with other spaces or hyphens.
   ['13 promax', ['iPhone 13 Pro Max']],
   ['a 26', ['Galaxy A26']],
   ['A-26', ['Galaxy A26']],
@@ -77,11 +77,11 @@ test.each<[string, string[]]>([
   ['اے 26', ['Galaxy A26']],
   ['آئی فون ۱۳ پرو میکس', ['iPhone 13 Pro Max']],
   ['kala a26', ['Galaxy A26']],
-  // The condition, in the words that people use.
+  // The condition, also in Roman Urdu: "purana" (used), "naya" (new).
   ['new note 12', []],
   ['purana note 12', ['Redmi Note 12']],
   ['naya a26', ['Galaxy A26']],
-  // Names that sound alike, if no name is written like this.
+  // Misspelled names. They match only if no name is written like the search text.
   ['samsng', ['Galaxy A26']],
   ['redmy 12', ['Redmi Note 12']],
   ['گیلکسی', ['Galaxy A26']],
@@ -110,14 +110,14 @@ test.each<[string, string[]]>([
   ['a32 5g battery', ['A32 5G']],
   ['battery 5g', ['A32 5G']],
   ['5gb', []],
-  // A search without a word finds everything.
+  // A search text without letters or digits finds everything.
   ['-', ['A32 5G', 'Magsafe', 'Power bank 20,000mAh', 'Wall plug']],
-])('among items "%s" finds %j', async (typed, found) => {
+])('searching the items for "%s" finds %j', async (typed, found) => {
   const { body } = await shop.owner.get(`/accessories?q=${encodeURIComponent(typed)}`)
   expect(body.map(({ name }: ItemRow) => name)).toEqual(found)
 })
 
-test('among models, the one that is called so wholly comes first', () => {
+test('a model whose full name matches the search text is listed first', () => {
   const models = ['iPhone 13 Pro Max', 'iPhone 13 Pro', 'iPhone 13', 'iPhone 13 mini'].map((name) => ({
     name,
   }))
@@ -141,7 +141,7 @@ test('a repair is found by its phone, its fault and its owner, in any order', as
   expect((await shop.owner.get('/repairs?q=a57 screen')).body).toEqual([])
 })
 
-test('what has the name itself comes before what is only from somebody of that name', async () => {
+test('a phone whose own name matches the search comes before a phone whose supplier has that name', async () => {
   const { owner } = await startShop()
   const line = { device: { ...(await findModel('Galaxy A15')), condition: 'used' as const }, cost: 900 }
   const from = async (name: string) => (await addParty(owner, name)).id
@@ -161,7 +161,7 @@ test('what has the name itself comes before what is only from somebody of that n
   expect((await owner.get('/devices?q=samsang')).body).toEqual([])
 })
 
-test('a unit is found by whom it is kept for', async () => {
+test('a reserved unit is found by the name and phone number of its customer', async () => {
   const { owner } = await startShop()
   const { id } = await enterPhone(owner)
   const areeba = await addParty(owner, 'Areeba', { phone: '03214455667' })
@@ -172,7 +172,7 @@ test('a unit is found by whom it is kept for', async () => {
   expect(await found()).toEqual([1, 1])
 })
 
-test('a unit is found by the name that its model has now', async () => {
+test('after a model was renamed, its units are found only by the new name', async () => {
   const { owner } = await startShop()
   const { brand_id } = await findModel()
   const model = await expectOk<{ id: string }>(owner.post('/catalogue/models', { name: 'Zed 9', brand_id }))
@@ -182,7 +182,7 @@ test('a unit is found by the name that its model has now', async () => {
   expect([await count('quark7'), await count('zed')]).toEqual([1, 0])
 })
 
-test('the database writes the text of goods as the devices do', async () => {
+test('the database and the client normalize search text in the same way', async () => {
   const names = [
     'iPhone 13 Pro Max 256GB',
     'Redmi Note 12 4G',

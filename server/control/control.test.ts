@@ -36,7 +36,7 @@ const listLog = async (shop: string) =>
   })
 
 // This test must be the first: the others add a provider to the database.
-test('a request needs somebody who reads it, arrives once from the website, and a flood is slowed down', async () => {
+test('a shop request is refused if there is no provider, saved once if it is repeated, and rate-limited', async () => {
   const { phone } = (await (await startShop()).owner.get('/me')).body.user
   expect((await sendRequest('/auth/forgot', { phone })).code).toBe('password_is_set_on_server')
   const form = { name: 'Rashid', shop_name: 'Madina Mobiles', phone: newPhoneNumber() }
@@ -52,7 +52,7 @@ test('a request needs somebody who reads it, arrives once from the website, and 
   expect((await provider.get('/admin/shop-requests?open_only=true')).body).toEqual([])
 })
 
-test('every address of the control room is closed to all four roles, and to whoever is not signed in', async () => {
+test('every route of the control room is closed to all four roles, and to users who are not signed in', async () => {
   const shop = await startShop()
   const staff = [
     shop.owner,
@@ -76,7 +76,7 @@ test('every address of the control room is closed to all four roles, and to whoe
 const signedOut = { authorization: '' }
 const nobody = (method: string) => (method === 'get' ? [signedOut] : [{}, signedOut]) as [typeof signedOut]
 
-test('a forgotten password is replaced: the old one and its sign-ins are dead, and the owner can read who did it', async () => {
+test('a password reset by the provider ends the old password and its sign-ins, and is logged for the owner', async () => {
   const { provider, shop, phone, asOwner, at } = await openCustomer()
   await sendRequest('/auth/forgot', { phone })
   const waiting = async () => (await provider.get('/admin/password-requests?open_only=true')).body
@@ -101,7 +101,7 @@ test('a forgotten password is replaced: the old one and its sign-ins are dead, a
   expect(await listLog(shop.id)).toEqual(['create', 'provider_password', 'provider_pin'])
 })
 
-test('bad input gets a sentence and changes nothing', async () => {
+test('invalid requests of the provider are rejected and change nothing', async () => {
   const { provider, phone, asOwner, at } = await openCustomer()
   const stranger = await startShop()
   const before = (await provider.get('/admin/shops')).body
@@ -121,7 +121,7 @@ test('bad input gets a sentence and changes nothing', async () => {
   expect([(await asOwner('/me')).status, (await stranger.owner.get('/me')).status]).toEqual([200, 200])
 })
 
-test('a branch is the same customer, and an empty list of trade lines is not "none set"', async () => {
+test('a new branch belongs to the same customer, and an empty list of trade lines is kept as a choice', async () => {
   const { provider, shop, asOwner, at } = await openCustomer({ modules: [] })
   expect(shop).toMatchObject({ name: 'Madina  Mobiles', modules: [], modules_custom: true })
   const { body: grown } = await provider.post(`${at}/branches`, { name: 'Gulgasht branch', city: null })
@@ -135,7 +135,7 @@ test('a branch is the same customer, and an empty list of trade lines is not "no
   expect((await provider.patch(`${at}/modules`, { modules: null })).body.modules_custom).toBe(false)
 })
 
-test('into the bin and back: nobody signs in meanwhile, old sign-ins stay dead, and the figures are as before', async () => {
+test('nobody can sign in to a deleted shop, and restoring it restores its figures but no old sign-ins', async () => {
   const { provider, shop, phone, asOwner, at } = await openCustomer()
   const inShop = { 'x-shop-id': shop.id }
   await provider.post(`${at}/enter`)
@@ -162,7 +162,7 @@ test('into the bin and back: nobody signs in meanwhile, old sign-ins stay dead, 
   expect((await provider.get('/reports/dashboard', inShop)).body).toEqual(figures)
 })
 
-test("a provider's visit stands in the shop's log, and is no use of the shop", async () => {
+test("a provider's visit is logged in the shop, but does not count as use of the shop", async () => {
   const provider = await startProvider()
   const { body: shop } = await provider.post('/admin/shops', wanted())
   const inShop = { 'x-shop-id': shop.id }
@@ -182,7 +182,7 @@ test("a provider's visit stands in the shop's log, and is no use of the shop", a
   expect(await local()).toMatchObject([{ online: true, last_used_at: expect.any(String) }])
 })
 
-test('a visit ends with the next one and with a new sign-in: there is no way back in that the log misses', async () => {
+test('a provider’s visit ends when he enters another shop or signs in again', async () => {
   const provider = await startProvider()
   const [first, second] = [await startShop(), await startShop()]
   const reach = async () => [
@@ -198,7 +198,7 @@ test('a visit ends with the next one and with a new sign-in: there is no way bac
   expect(await reach()).toEqual([403, 403])
 })
 
-test('a visit ends after twelve hours, and when the owner logs everybody out; he reads what was done on it', async () => {
+test('a provider’s visit ends after twelve hours or when the owner signs out all staff, and its writes are logged', async () => {
   const [provider, shop] = [await startProvider(), await startShop()]
   const work = async () => (await provider.get('/parties', { 'x-shop-id': shop.id })).code
   const today = shopDay(new Date())

@@ -9,7 +9,7 @@ import { checkBooks } from '../testing/books.ts'
 import { addParty, expectOk } from '../testing/goods.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
-test('money moves between accounts and back, and an account goes only when it is empty', async () => {
+test('a transfer between accounts can be reversed, and only an empty account can be deleted', async () => {
   const shop = await startShop()
   const { owner } = shop
   const manager = await shop.hire('manager')
@@ -52,7 +52,7 @@ test('money moves between accounts and back, and an account goes only when it is
   ])
     expect(refused.code).toBe('not_found')
 
-  // The undone move brings the money back into the deleted account, and the account with it.
+  // Reversing the transfer returns the money to the deleted account, so the account is restored, too.
   expect((await owner.post(`/ledger/groups/${move.id}/reverse`, { reason: 'wrong bank' })).status).toBe(204)
   expect((await owner.post(`/ledger/groups/${move.id}/reverse`, { reason: 'wrong bank' })).code).toBe(
     'already_voided',
@@ -74,7 +74,7 @@ test('money moves between accounts and back, and an account goes only when it is
   await checkBooks(shop.id)
 })
 
-test('money moves into an account, or the account is deleted: never both', async () => {
+test('if an account is deleted during a transfer into it, only one of the two succeeds', async () => {
   const shop = await startShop()
   const { owner } = shop
   const manager = await shop.hire('manager')
@@ -94,7 +94,7 @@ test('money moves into an account, or the account is deleted: never both', async
   await checkBooks(shop.id)
 })
 
-test('only moves are undone as moves, and each role does only what is its own', async () => {
+test('a payment cannot be reversed like a transfer, and a salesman sees no account balances', async () => {
   const { owner, hire } = await startShop()
   const [galla] = (await owner.get('/ledger/accounts')).body
   const party = (await owner.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
@@ -108,7 +108,7 @@ test('only moves are undone as moves, and each role does only what is its own', 
   expect((await salesman.get('/reports/dashboard')).body.cash_in_hand).toBeNull()
 })
 
-test('an expense is corrected in its place, and a category in use can not be deleted', async () => {
+test('an edited expense keeps its number, a stale edit is rejected, and a category in use cannot be deleted', async () => {
   const shop = await startShop()
   const { owner } = shop
   const [rent, bills] = (await owner.get('/expenses/categories')).body
@@ -143,7 +143,7 @@ test('an expense is corrected in its place, and a category in use can not be del
   expect((await owner.get('/ledger/accounts')).body[0].balance).toBe(-1_000.5)
   const late = { category_id: bills.id, amount: 900, expense_token: expense.expense_token }
   expect((await owner.put(`/expenses/${expense.id}`, late)).code).toBe('preview_stale')
-  // Whatever alone was changed, who still has the old one in front of him is told.
+  // A change of any single field makes the previous `expense_token` stale.
   const [, bank] = (await owner.get('/ledger/accounts')).body
   let { expense_token } = corrected
   for (const changed of [
@@ -183,7 +183,7 @@ test('an expense is corrected in its place, and a category in use can not be del
   await checkBooks(shop.id)
 })
 
-test('a corrected payment or expense stays in its bank, and with who entered it', async () => {
+test('an edited payment or expense keeps its bank account and the user who entered it', async () => {
   const { owner, hire } = await startShop()
   const [salesman, ali] = [await hire('salesman'), await addParty(owner)]
   const [, bank] = await expectOk<CashAccount[]>(owner.get('/ledger/accounts'))
@@ -208,11 +208,11 @@ test('a corrected payment or expense stays in its bank, and with who entered it'
   ])
 })
 
-test('money for a bank goes into the account of that name, and not of one that is named alike', async () => {
+test('an online payment goes into the account named after its bank, not into an account with a similar name', async () => {
   const { owner } = await startShop()
   const party = await addParty(owner)
   const names = ['MCB Islamic', 'MCB', 'Zarai Taraqiati Bank (ZTBL)', 'Alfalah 0123']
-  // Of two accounts with the same bank, the first one stays the one for customers' money.
+  // If two accounts belong to the same bank, customers' payments go into the first one.
   for (const name of [...names, 'HBL Konnect', 'HBL Gulberg 0123', 'HBL new'])
     await expectOk(owner.post('/ledger/accounts', { kind: 'bank', name }))
   const paid = {

@@ -3,11 +3,11 @@ import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
-/** Moves the server's clock: the shop's day follows it. */
+/** Sets the server's clock, which determines the shop's business day. */
 const onDay = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${day}T10:00:00+05:00`) })
 afterEach(() => void vi.useRealTimers())
 
-test('three days of money come out to the rupee, and earlier days stay as they stood', async () => {
+test('dashboard, cash drawer and ledger show the expected amounts over three days of payments and expenses', async () => {
   onDay('2026-03-01')
   const shop = await startShop()
   const { owner } = shop
@@ -80,7 +80,7 @@ test('three days of money come out to the rupee, and earlier days stay as they s
     drawer_token: expect.any(String),
     since_midnight: 0,
     opening: 65_000,
-    // Entered and deleted on the same day: neither came in nor went out.
+    // An expense that is entered and deleted on the same day appears in neither sum.
     cash_in: 0,
     cash_out: 0,
     expected: 65_000,
@@ -105,7 +105,7 @@ test('three days of money come out to the rupee, and earlier days stay as they s
   await checkBooks(shop.id)
 })
 
-test('the database itself refuses entries that do not balance, and any change of the ledger', async () => {
+test('the database rejects unbalanced journal entries and any change of existing entries', async () => {
   const { id: shop, owner } = await startShop()
   const [galla] = (await owner.get('/ledger/accounts')).body
   await owner.patch(`/ledger/accounts/${galla.id}`, { opening_balance: 100 })

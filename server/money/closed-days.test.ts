@@ -13,7 +13,7 @@ import { days, travelTo } from '../testing/worked-example.ts'
 
 const reason = 'Typed wrong'
 
-/** One of each on a day that was then counted and closed; the next morning somebody corrects it. */
+/** Enters an expense, a payment, a sale and a purchase on a day that is then closed, and sets the clock to the next day. */
 async function startAfterClosing() {
   await travelTo(days[0])
   const { id, owner, hire } = await startShop()
@@ -44,7 +44,7 @@ const replacePurchase = ({ manager, purchase, ali }: Morning, change: object) =>
 interface Outcome {
   in?: number
   out?: number
-  /** The old and the new amount or day, as the owner's security list tells them. */
+  /** The old and the new amount or date in the owner's security list. `null`: the edit changed neither. */
   told: [number, number] | [string, string] | [null, null]
 }
 
@@ -91,7 +91,7 @@ test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>
     ({ owner, drawer }) => owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 101_000 }),
     { in: 1000, told: [100_000, 101_000] },
   ],
-])('when %s after its day was closed, only the difference moves, and today', async (_, correct, moved) => {
+])('if %s after its day was closed, only the difference is booked today', async (_, correct, moved) => {
   const morning = await startAfterClosing()
   const { id, owner } = morning
   const look = () => expectOk<DayClosePreview>(owner.get('/expenses/day-close/preview'))
@@ -111,7 +111,7 @@ test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>
   await checkBooks(id)
 })
 
-/** What came into the drawers and left them, as the day's report tells it. */
+/** The money that was received and paid out on a day, from the day's report. */
 const moneyOn = async (owner: TestUser, day: string) => {
   const { money_in, money_out } = await expectOk<DayReport>(
     owner.get(`/reports/day?date_from=${day}&date_to=${day}`),
@@ -126,7 +126,7 @@ test.each([
   ['leaves a closed day', { made: days[0], date: days[1], amount: 5000 }, [0, 0]],
   ['leaves a closed day and is raised', { made: days[0], date: days[1], amount: 5500 }, [500, 500]],
 ])(
-  'money that %s stays on the day on which it lay, and only the difference moves today',
+  'money that %s stays in the report of its original day, and only the difference is booked today',
   async (_, entry, moved) => {
     await travelTo(days[0])
     const { id, owner } = await startShop()
@@ -160,7 +160,7 @@ test.each([
   },
 )
 
-test('money that stayed on its day stays there whatever dates its record is given later', async () => {
+test('money stays on its original day if its record is dated onto a closed day and then onto other days', async () => {
   await travelTo(days[0])
   const { id, owner } = await startShop()
   const ali = await addParty(owner)
@@ -186,7 +186,7 @@ test('money that stayed on its day stays there whatever dates its record is give
   await checkBooks(id)
 })
 
-test('a bill that is deleted makes neither of the khatas look dealt with that it stood on', async () => {
+test('a deleted bill does not count as the last entry on the khatas it belonged to', async () => {
   await travelTo(days[0])
   const { owner } = await startShop()
   const [ali, bilal] = [await addParty(owner), await addParty(owner, 'Bilal')]
@@ -204,7 +204,7 @@ test('a bill that is deleted makes neither of the khatas look dealt with that it
   ])
 })
 
-test('a corrected record keeps its own day, and none lies before any shop', async () => {
+test('an edited record keeps its date, and a date in the year 1900 is rejected', async () => {
   const morning = await startAfterClosing()
   const { manager, payment } = morning
   expect((await spend(morning, { amount: 900 })).body.date).toBe(days[0])
@@ -213,7 +213,7 @@ test('a corrected record keeps its own day, and none lies before any shop', asyn
   expect((await spend(morning, { date: '1900-01-01' })).status).toBe(422)
 })
 
-test('a drawer that is counted after midnight closes the evening before, and the next evening has a count of its own', async () => {
+test('a cash count after midnight closes the previous day, and the next evening has its own count', async () => {
   await travelTo(days[0], '20:00')
   const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')
@@ -229,7 +229,7 @@ test('a drawer that is counted after midnight closes the evening before, and the
   const night = await look()
   expect(night).toMatchObject({ date: days[0], cash_in: 1000, since_midnight: 300, expected: 1300 })
 
-  // Another till sells while he counts.
+  // Another till makes a sale while the salesman counts the cash, so his preview is stale.
   await sellFor(50)
   expect((await close(1300, night.drawer_token)).code).toBe('preview_stale')
   const monday = { date: days[0], counted: 1350, difference: 0 }
@@ -240,14 +240,14 @@ test('a drawer that is counted after midnight closes the evening before, and the
   const evening = await look()
   expect(evening).toMatchObject({ date: days[1], closed: false, opening: 1000, cash_in: 350, expected: 1350 })
   expect((await close(1250, evening.drawer_token)).body).toMatchObject({ date: days[1], difference: -100 })
-  // The shortage comes back every evening until somebody puts it right, so its sheet tells that it is an old one.
+  // A shortage that nobody corrects appears again every evening, so the preview also shows the last difference.
   await travelTo(days[2])
   expect(await look()).toMatchObject({ expected: 1350, last_difference: -100 })
   await checkClosedDays(id)
   await checkBooks(id)
 })
 
-test('what the owner takes is no expense, also where its day was closed and its money moves later', async () => {
+test('money that the owner takes is not counted as an expense, even if it is corrected after its day was closed', async () => {
   await travelTo(days[0])
   const { owner } = await startShop()
   const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))

@@ -12,7 +12,7 @@ beforeAll(async () => {
 })
 afterEach(() => checkBooks(shop.id))
 
-/** A bill, and the way in which its credit is handed back. */
+/** Both types of bills, each with the direction in which its credit is paid out. */
 const bothWays = [
   ['invoice', 'out'],
   ['purchase', 'in'],
@@ -44,7 +44,7 @@ test.each<{
   story: string
   open: number
   adjustable?: number
-  /** The shop holds more of his money than he was lent, so nothing is asked of him. */
+  /** The shop holds more of the party's money than it lent him, so he gets no reminder. */
   isAhead?: boolean
   happens: (ali: Person) => Promise<unknown>
 }>([
@@ -102,7 +102,7 @@ test.each<{
       expect(await (await addDocument(shop, 'repair', ali.id, 500)).open()).toBe(500)
     },
   },
-])('of len-den $open stay open when $story', async ({ happens, open, adjustable = 0, isAhead }) => {
+])('the unpaid len-den is $open when $story', async ({ happens, open, adjustable = 0, isAhead }) => {
   const ali = await meet()
   await happens(ali)
   expect(await ali.lending()).toMatchObject({ lending: open, settle: { in: { amount: adjustable } } })
@@ -113,11 +113,11 @@ test.each<{
 test.each([
   { type: 'repair', direction: 'in', amount: 500 },
   { type: 'lab', direction: 'out', amount: 500 },
-  // Too much was paid with it.
+  // A negative amount means that the document was overpaid, so money has to be paid back.
   { type: 'repair', direction: 'out', amount: -500 },
   { type: 'lab', direction: 'in', amount: -500 },
 ] as const)(
-  'money $direction lowers a $type of $amount, the oldest first, and len-den does not',
+  'a payment ($direction) pays the oldest $type of $amount first, and len-den does not pay any',
   async (debt) => {
     const ali = await meet()
     const { type, direction, amount } = debt
@@ -132,7 +132,7 @@ test.each([
     expect([(await ali.pay(direction, 450)).unallocated, await open()]).toEqual([50, [0, 0]])
     await shop.owner.post(`/payments/${first.id}/void`, { reason })
     expect(await open()).toEqual([500, 100])
-    // They were somebody else's, whom his money doesn't help.
+    // After the documents are moved to another party, Ali's payments no longer pay them.
     const sana = await meet()
     for (const document of documents.toReversed()) await document.move(sana.id)
     expect(await open()).toEqual([500, 500])
@@ -143,7 +143,7 @@ test.each([
   { type: 'invoice', direction: 'in', back: 'out' },
   { type: 'purchase', direction: 'out', back: 'in' },
 ] as const)(
-  'a return beyond the due of a $type is a credit, until it is paid or undone',
+  'a return above the unpaid amount of a $type creates a credit until it is paid out or the return is undone',
   async ({ type, direction, back }) => {
     const ali = await meet()
     const bill = await addDocument(shop, type, ali.id, 10_000)
@@ -160,7 +160,7 @@ test.each([
   },
 )
 
-test('a bill knows what paid it later; given to another party it frees that money', async () => {
+test('a bill lists its later payments, and releases their money when it is moved to another party', async () => {
   const [ali, sana] = [await meet(), await meet()]
   const { database } = await testApp()
   const bill = await addDocument(shop, 'invoice', ali.id, 10_000)
@@ -195,7 +195,7 @@ const asked = async ({ id }: Person): Promise<number> => {
   return reminders.find(({ party_id }) => party_id === id)?.due ?? 0
 }
 
-test('who pays a part of what he is asked for is asked for the rest, beside a bill that his old phone covers', async () => {
+test('a partial payment lowers the amount in the reminder, even if a purchase covers another bill', async () => {
   const ali = await meet()
   await addDocument(shop, 'invoice', ali.id, 3_000, addDays(shopDay(new Date()), 9))
   await addDocument(shop, 'purchase', ali.id, 3_000)
@@ -205,7 +205,7 @@ test('who pays a part of what he is asked for is asked for the rest, beside a bi
   expect(await asked(ali)).toBe(1_400)
 })
 
-test('a loan stays open until the borrower brings it back, whatever he sells to the shop and buys there', async () => {
+test('lent money stays open until the borrower pays, even if the shop owes him more for a purchase', async () => {
   const ali = await meet()
   await addDocument(shop, 'purchase', ali.id, 100_000)
   await ali.pay('out', 20_000, lending)
@@ -215,7 +215,7 @@ test('a loan stays open until the borrower brings it back, whatever he sells to 
   expect((await ali.lending()).lending).toBe(15_000)
 })
 
-test('what had paid an old balance pays it again when it is corrected, and not a bill that is promised for later', async () => {
+test('the payment of an old balance pays the corrected balance again, not a bill that is due later', async () => {
   const ali = await meet()
   const old = await ali.owes(5_500)
   await addDocument(shop, 'invoice', ali.id, 3_000, addDays(shopDay(new Date()), 9))
@@ -232,7 +232,7 @@ test.each([
   { rule: 'less what was meant for one', due: 50, values: [100, 100], meant: [50], shares: [0, 50] },
   { rule: 'when one got more than it owed', due: 20, values: [100, 100], meant: [80], shares: [0, 20] },
   { rule: 'when it is nothing', due: 0, values: [0], meant: [50], shares: [0] },
-])('the due of a bill is shared $rule', ({ due, values, meant, shares }) => {
+])('the unpaid amount of a bill is split between its lines $rule', ({ due, values, meant, shares }) => {
   const lines = values.map((value_paisa, at) => ({ value_paisa, paid_for_unit_paisa: meant[at] ?? 0 }))
   expect(splitDueByLine(due, lines)).toEqual(shares)
 })
@@ -241,7 +241,7 @@ test.each([
   { type: 'invoice', ofRepair: 'repair' },
   { type: 'purchase', ofRepair: 'lab' },
 ] as const)(
-  'the credit of a returned $type pays the other open bills, and they owe again when it is gone',
+  'the credit of a returned $type pays other open bills, which are unpaid again when the credit is gone',
   async ({ type, ofRepair }) => {
     const ali = await meet()
     const returned = await addDocument(shop, type, ali.id, 0)
@@ -269,14 +269,14 @@ test.each([
 
 test.each([
   { story: 'before the other bill', cashFirst: true, open: [0, 5_000], withReturn: [0, 3_000] },
-  // The cash stays free: the customer has to bring it back.
+  // The credit has already paid the other bill, so the cash pays nothing, and the customer has to bring it back.
   {
     story: 'after the first return had paid the other bill',
     cashFirst: false,
     open: [0, 4_400],
     withReturn: [0, 2_400],
   },
-])('an undone return leaves a bill as it was, with cash that came $story', async (example) => {
+])('undoing a return restores the unpaid amounts if its credit was paid out $story', async (example) => {
   const { cashFirst, open, withReturn } = example
   for (const [type, back] of bothWays) {
     const ali = await meet()
@@ -296,7 +296,7 @@ test.each([
 })
 
 test.each([{ typed: 35_000 }, { typed: 350 }])(
-  'a payment of 3,500 that was typed as $typed and put right has paid what is due, and then what is promised for later',
+  'a payment corrected from $typed to 3,500 pays what is due now, then a bill that is due later',
   async ({ typed }) => {
     const ali = await meet()
     await ali.pay('out', 1_000, lending)
@@ -308,7 +308,7 @@ test.each([{ typed: 35_000 }, { typed: 350 }])(
 )
 
 test.each([20_000, 200])(
-  'money for a chosen bill that was typed as %i and put right pays that bill, whatever is due beside it',
+  'a payment for a chosen bill still pays that bill after its amount is corrected from %i',
   async (typed) => {
     const ali = await meet()
     await ali.pay('out', 8_000, lending)
@@ -324,7 +324,7 @@ test.each([
   { corrected: 'note', amount: 1_500, open: 39_000 },
   { corrected: 'amount', amount: 1_600, open: 38_900 },
 ])(
-  'a part of a payment that was for no phone pays none when the $corrected is corrected, beside one that is promised for later',
+  'correcting the $corrected of a payment does not spend its free part on a bill that is due later',
   async ({ amount, open }) => {
     const ali = await meet()
     await addDocument(shop, 'invoice', ali.id, 2_000)
@@ -337,7 +337,7 @@ test.each([
   },
 )
 
-test('money for a chosen repair pays that one, and not an older one', async () => {
+test('a payment for a chosen repair pays that repair, not an older one', async () => {
   const ali = await meet()
   const repairs = [
     await addDocument(shop, 'repair', ali.id, 500),
@@ -348,7 +348,7 @@ test('money for a chosen repair pays that one, and not an older one', async () =
   expect(await Promise.all(repairs.map((repair) => repair.open()))).toEqual([500, 0])
 })
 
-test('money for a repair that was typed as too little and is put right pays the repair, and no bill', async () => {
+test('a payment without a chosen bill pays the open repair, not the phone, after its amount is raised', async () => {
   const ali = await meet()
   const phone = await addDocument(shop, 'invoice', ali.id, 40_000)
   const repair = await addDocument(shop, 'repair', ali.id, 5_000)
@@ -356,7 +356,7 @@ test('money for a repair that was typed as too little and is put right pays the 
   expect([await phone.open(), await repair.open()]).toEqual([40_000, 0])
 })
 
-test('a credit and a payment pay what is due, and "Adjust" pays the oldest bill first', async () => {
+test('a credit or a payment goes to the bill that is due now, while "Adjust" pays the oldest bill first', async () => {
   const ali = await meet()
   const soon = addDays(shopDay(new Date()), 9)
   const returned = await addDocument(shop, 'invoice', ali.id, 0)
@@ -374,7 +374,7 @@ test('a credit and a payment pay what is due, and "Adjust" pays the oldest bill 
   expect(await open()).toEqual([1_000, 0])
 })
 
-test('after "Adjust", nobody is asked for money that the shop owed him, beside a phone that is promised for later', async () => {
+test('"Adjust" does not cause a reminder for a phone that is due later', async () => {
   const ali = await meet()
   const phone = await addDocument(shop, 'invoice', ali.id, 30_000, addDays(shopDay(new Date()), 9))
   const returned = await addDocument(shop, 'purchase', ali.id, 0)
@@ -386,7 +386,7 @@ test('after "Adjust", nobody is asked for money that the shop owed him, beside a
   expect([await returned.open(), await purchase.open(), await phone.open()]).toEqual([0, 0, 28_000])
 })
 
-test('money for a repair that is put right above it stays free beside a phone that is promised for later', async () => {
+test('if a payment is raised above the repair it pays, the rest does not pay a phone that is due later', async () => {
   const ali = await meet()
   const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
   const repair = await addDocument(shop, 'repair', ali.id, 5_000)

@@ -10,7 +10,7 @@ const charger = { description: 'Charger', qty: 1, unit_cost: 500 }
 const inWords = (page: string) => page.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
 const attack = '=1+1 <img src=x onerror=alert(1)>'
 
-test('receipts and lists carry what outsiders typed as plain text, in both languages', async () => {
+test('printed pages and CSV files escape HTML and formulas in user input', async () => {
   const { owner } = await startShop('Hall Road Mobiles')
   const party = (await owner.post('/parties', { name: attack, phone: '+923001234567', kinds: ['customer'] }))
     .body.id
@@ -32,7 +32,7 @@ test('receipts and lists carry what outsiders typed as plain text, in both langu
     expect(body).toContain('Hall Road Mobiles')
     expect(body).toContain('&lt;img src=x')
     expect(body).not.toContain('<img')
-    // The policy admits the print start by its hash, and no other script.
+    // The content security policy allows only the script that starts printing, by its hash.
     const [, script] = /<script>(.*)<\/script>/.exec(body) ?? []
     if (script) expect(body).toContain(`sha256-${createHash('sha256').update(script).digest('base64')}`)
     expect(Boolean(script)).toBe(path.includes('autoprint'))
@@ -48,7 +48,7 @@ test('receipts and lists carry what outsiders typed as plain text, in both langu
   expect(workbook.body.slice(0, 2)).toBe('PK')
 })
 
-test('a receipt says the same balance whenever it is printed', async () => {
+test('a reprinted receipt shows the same balance, even if an earlier payment was corrected', async () => {
   const { owner } = await startShop()
   const party_id = (await owner.post('/parties', { name: 'Usman', kinds: ['customer'] })).body.id
   const pay = async (direction: string, amount: number) =>
@@ -69,7 +69,7 @@ test('a receipt says the same balance whenever it is printed', async () => {
   expect(await lastLines()).toEqual(printed)
 })
 
-test('the receipt of an edited payment has the balance of its own moment, and names a bill once', async () => {
+test('the receipt of an edited payment shows the balance at the time of the payment, and lists each bill once', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Usman')
   const sellFor = (unit_price: number) =>
@@ -110,7 +110,7 @@ test.each([
     },
     said: 'Sent by Asif Country Kuwait Amount sent 120.755 KWD Rate 910.4375 Service Al Mulla Service fee Rs. 450',
   },
-])('a receipt tells all about a $payment.method', async ({ payment, said }) => {
+])('a receipt shows all details of a payment by $payment.method', async ({ payment, said }) => {
   const { owner } = await startShop()
   const party_id = (await owner.post('/parties', { name: 'Usman', kinds: ['customer'] })).body.id
   const { id } = (await owner.post('/payments', { party_id, direction: 'in', amount: 109_940, payment })).body
@@ -118,7 +118,7 @@ test.each([
   expect(inWords(body)).toContain(said)
 })
 
-test('a receipt names all that its money was set against when it came, and nothing later', async () => {
+test('a receipt lists all debts that the payment covered when it was made, and no later ones', async () => {
   const shop = await startShop()
   const { owner } = shop
   const { id: party_id } = await addParty(owner, 'Usman')
@@ -152,20 +152,23 @@ test.each([
     balance: 'Left to pay',
     rows: ['Bill INV-000001,,500,,500', 'Paid with INV-000001,,,100,400'],
   },
-])('the printed khata of $who says who got what, and who owes', async ({ deal, balance, rows }) => {
-  const { owner } = await startShop()
-  const { id } = await addParty(owner, 'Usman')
-  await deal(id, owner)
-  const csv = await expectOk<string>(owner.get(`/exports/parties/${id}/statement?format=csv`))
-  expect(
-    csv
-      .split('\r\n')
-      .map((line) => line.replace(/^[^,]+,/, ''))
-      .slice(0, 3),
-  ).toEqual([`Entry,Details,Taken from the shop (Rs.),Given to the shop (Rs.),${balance} (Rs.)`, ...rows])
-})
+])(
+  'the exported khata of $who shows what each side gave, and who owes the balance',
+  async ({ deal, balance, rows }) => {
+    const { owner } = await startShop()
+    const { id } = await addParty(owner, 'Usman')
+    await deal(id, owner)
+    const csv = await expectOk<string>(owner.get(`/exports/parties/${id}/statement?format=csv`))
+    expect(
+      csv
+        .split('\r\n')
+        .map((line) => line.replace(/^[^,]+,/, ''))
+        .slice(0, 3),
+    ).toEqual([`Entry,Details,Taken from the shop (Rs.),Given to the shop (Rs.),${balance} (Rs.)`, ...rows])
+  },
+)
 
-test('the list of expenses and its total know no deleted one', async () => {
+test('the exported list of expenses and its total exclude deleted expenses', async () => {
   const { owner } = await startShop()
   const [category] = (await owner.get('/expenses/categories')).body
   const spend = async (amount: number) =>
@@ -180,7 +183,7 @@ test('the list of expenses and its total know no deleted one', async () => {
   expect((await owner.get('/exports/expenses')).body).toMatch(/The shop spent Rs.\s700\./)
 })
 
-test('a page carries the shop’s own logo inside it', async () => {
+test('the logo of the shop is embedded in printed pages', async () => {
   const { owner, id } = await startShop()
   const logo = Buffer.from('\x89PNG\r\n\x1a\n logo', 'latin1')
   const { path } = (await owner.post('/files', ...(await createUploadForm(logo, 'logo.png')))).body

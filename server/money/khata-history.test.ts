@@ -7,21 +7,21 @@ import { createSeededRandom } from '../testing/random.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
 /*
- * Random khatas. Which bill a payment pays is the server's choice, so the test looks only at what a party owes and is asked for,
- * before and after each deed.
+ * Tests khatas with random entries. The server decides which bill a payment pays, so the test checks only what a party owes and
+ * what a reminder asks for, before and after each deed.
  */
 
 interface Deed {
   undo: () => Promise<unknown>
   /** How the deed changes what the party owes, in rupees. */
   change: number
-  /** The party has promised the money for a later day, or it was lent until then. */
+  /** The bill or the lent money has a due date in the future. */
   isForLater?: boolean
   /** Money from the party for which nobody has chosen a bill. */
   isPayment?: boolean
 }
 
-test('whatever is entered, edited and deleted, nobody is asked for what he does not owe, has promised for later, or has paid', {
+test('after random entries and deletions, a reminder never asks for money that is not owed or not due yet', {
   timeout: 180_000,
 }, async () => {
   const { random, pick } = createSeededRandom()
@@ -107,9 +107,9 @@ test('whatever is entered, edited and deleted, nobody is asked for what he does 
       const before = await read()
       const deed = await act()
       const after = await read()
-      // Whoever gets his own loan back has promised nothing.
+      // If the shop owed the party len-den before, the deed pays it back, and nothing is due later.
       const isForLater = deed.isForLater && before.lending >= 0
-      // Other money covers a new bill first, and then no longer the loan that it had covered.
+      // Free money covers a new bill first. It then no longer covers the lent money, which can become due.
       const coveredLoan = Math.max(0, before.lending - before.due)
       const told = `${story.join('\n')}\n${JSON.stringify({ before, after }, null, 1)}`
       expect(after.balance, told).toBe(before.balance + deed.change)

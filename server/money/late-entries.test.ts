@@ -9,7 +9,7 @@ const madeAt = (days: number) => ({ 'x-made-at': daysAgo(days).toISOString() })
 
 /** A shop that is ten days old and counted its drawer three days ago. */
 async function openShop() {
-  // By day: until 06:00 the sheet is that of the evening before.
+  // Set the clock to the daytime: until 06:00, the previous business day is still open.
   await travelTo(shopDay(new Date()))
   const shop = await startShop()
   const { database } = await testApp()
@@ -32,29 +32,32 @@ test.each([
   { made: 'before a closed day', ago: 5, counts: 0 },
   { made: 'before the shop began', ago: 20, counts: 0, closed: false },
   { made: 'tomorrow', ago: -1, counts: 0 },
-])('money that says it was made $made counts $counts days ago', async ({ ago, counts, closed = true }) => {
-  const { shop, database, salesman, spend } = await openShop()
-  if (!closed)
-    await database.transaction((tx) => tx.run(sql`delete from day_close where shop_id = ${shop.id}`))
-  const party_id = (await salesman.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
-  const header = madeAt(ago)
-  await spend(header)
-  await salesman.post('/payments', { party_id, direction: 'out', amount: 200 }, header)
+])(
+  'an offline payment or expense that was made $made is booked $counts days ago',
+  async ({ ago, counts, closed = true }) => {
+    const { shop, database, salesman, spend } = await openShop()
+    if (!closed)
+      await database.transaction((tx) => tx.run(sql`delete from day_close where shop_id = ${shop.id}`))
+    const party_id = (await salesman.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
+    const header = madeAt(ago)
+    await spend(header)
+    await salesman.post('/payments', { party_id, direction: 'out', amount: 200 }, header)
 
-  const date = shopDay(daysAgo(counts))
-  expect((await salesman.get('/expenses')).body).toMatchObject([{ date }])
-  expect((await salesman.get('/payments')).body).toMatchObject([{ date }])
-  expect((await salesman.get('/expenses/day-close/preview')).body.cash_out).toBe(counts ? 0 : 700)
-  const logged = await database.snapshot((tx) =>
-    tx.list(sql`
+    const date = shopDay(daysAgo(counts))
+    expect((await salesman.get('/expenses')).body).toMatchObject([{ date }])
+    expect((await salesman.get('/payments')).body).toMatchObject([{ date }])
+    expect((await salesman.get('/expenses/day-close/preview')).body.cash_out).toBe(counts ? 0 : 700)
+    const logged = await database.snapshot((tx) =>
+      tx.list(sql`
       select moment(made_offline_at) as made, at > now() - interval '1 minute' as arrived_now from activity
       where shop_id = ${shop.id} and entity in ('expense', 'payment')`),
-  )
-  const entry = { made: ago < 0 ? expect.any(String) : header['x-made-at'], arrived_now: true }
-  expect(logged).toEqual([entry, entry])
-})
+    )
+    const entry = { made: ago < 0 ? expect.any(String) : header['x-made-at'], arrived_now: true }
+    expect(logged).toEqual([entry, entry])
+  },
+)
 
-test('nobody reads, closes or corrects a past day by saying that it is that day', async () => {
+test('a date sent by the client cannot open, close or correct a past day', async () => {
   const { shop, salesman, spend } = await openShop()
   const expense = (await spend(madeAt(2))).body
   expect((await salesman.get('/expenses/day-close/preview', madeAt(2))).body).toMatchObject({
@@ -62,7 +65,7 @@ test('nobody reads, closes or corrects a past day by saying that it is that day'
     cash_out: 0,
   })
   expect((await salesman.get('/expenses/day-close/preview', madeAt(3))).body.closed).toBe(false)
-  // It never stood on that day before it was sent, and leaves it again.
+  // The deleted expense no longer counts, so the drawer is expected to be empty.
   await shop.owner.post(`/expenses/${expense.id}/void`, { reason: 'not ours' })
   expect((await salesman.post('/expenses/day-close', { counted: 0 }, madeAt(2))).body).toEqual({
     ...{ date: shopDay(new Date()), counted: 0, difference: 0 },

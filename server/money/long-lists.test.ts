@@ -19,7 +19,7 @@ beforeAll(async () => {
     await owner.post('/payments', { party_id, direction: 'in', amount: 100 + at }, late)
     await owner.post('/expenses', { category_id: category.id, amount: 7 }, late)
   }
-  // All of one moment, as when everybody is reminded at a tap.
+  // All messages have the same timestamp, as when the owner reminds all customers with one tap.
   const message = { topic: 'khata_reminder', recipient: '03001234567', body: 'Salam' }
   const messages = Array.from({ length: count }, () => ({ ...message, about: crypto.randomUUID() }))
   const { database } = await testApp()
@@ -41,16 +41,19 @@ async function readAll(path: string) {
   }
 }
 
-test.each(['/payments', '/expenses', '/notifications'])('%s comes in parts, each row once', async (path) => {
-  const rows = await readAll(path)
-  expect([rows.length, new Set(rows.map(({ id }) => id)).size]).toEqual([count, count])
-  const days = rows.map((row) => row.date ?? row.created_at)
-  expect(days).toEqual(days.toSorted().reverse())
-  const { owner: neighbour } = await startShop()
-  expect((await neighbour.get(`${path}?before=${rows[0].id}`)).code).toBe('not_found')
-})
+test.each(['/payments', '/expenses', '/notifications'])(
+  '%s is paginated, and each row appears once',
+  async (path) => {
+    const rows = await readAll(path)
+    expect([rows.length, new Set(rows.map(({ id }) => id)).size]).toEqual([count, count])
+    const days = rows.map((row) => row.date ?? row.created_at)
+    expect(days).toEqual(days.toSorted().reverse())
+    const { owner: neighbour } = await startShop()
+    expect((await neighbour.get(`${path}?before=${rows[0].id}`)).code).toBe('not_found')
+  },
+)
 
-test("the running balance of an account's book goes on through its parts", async () => {
+test('the running balance of an account continues from page to page', async () => {
   const rows = await readAll(`/ledger/accounts/${drawer}/book`)
   expect(rows).toHaveLength(2 * count)
   let balance = 0
@@ -60,7 +63,7 @@ test("the running balance of an account's book goes on through its parts", async
   }
 })
 
-test("an account's book says our words in Urdu, and leaves what people typed", async () => {
+test('the entries of an account are translated into Urdu, except text that users typed', async () => {
   const { owner } = await startShop()
   const [{ id }] = (await owner.get('/ledger/accounts')).body
   const [rent] = (await owner.get('/expenses/categories')).body

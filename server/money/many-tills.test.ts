@@ -3,7 +3,7 @@ import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 
-// The embedded database does one thing at a time.
+// The embedded database runs one transaction at a time, so these tests need a PostgreSQL server.
 const onPostgres = test.runIf(process.env.TEST_DATABASE_URL)
 
 const repeat = async (times: number, work: (round: number) => Promise<unknown>) => {
@@ -54,7 +54,8 @@ onPostgres(
       )
     }
 
-    // A deadlock is tried again, so no answer shows it: the circle itself is looked for, in the second for which it stands.
+    // The server retries after a deadlock, so no response shows it. The test therefore looks in the database for transactions
+    // that wait for each other. PostgreSQL ends a deadlock after a second.
     const { database } = await testApp()
     let areBusy = true
     const tills = Promise.all([transfer(0), transfer(1), moveExpense(0), moveExpense(1)]).finally(
@@ -68,7 +69,7 @@ onPostgres(
         chain as (select * from waits union select chain.pid, waits.holder from chain join waits on waits.pid = chain.holder)
         select exists (select from chain where pid = holder) as is_circle`),
       )
-      // One look is not one moment: a circle counts when it stays.
+      // The query doesn't read all locks at the same moment, so only a circle that several queries in a row find is a deadlock.
       circles = is_circle ? circles + 1 : 0
       expect(circles).toBeLessThan(5)
       await new Promise((later) => setTimeout(later, 20))

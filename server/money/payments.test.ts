@@ -12,7 +12,7 @@ beforeAll(async () => {
   shop = await startShop()
 })
 
-/** Somebody with two old debts to the shop, of 6,000 and 7,000. */
+/** Adds a customer with old balances that he owes the shop. */
 async function addDebtor(debts = [6_000, 7_000]) {
   const { owner } = shop
   const { id } = (await owner.post('/parties', { name: 'Ali', phone: newPhoneNumber(), kinds: ['customer'] }))
@@ -60,12 +60,12 @@ test.each([
   { bill: 'edited twice', edits: ['ali', 'ali'], paid: 1_500 },
   { bill: 'edited into another customer’s', edits: ['bilal'], paid: 0 },
   { bill: 'deleted', edits: ['ali'], isDeleted: true, paid: 0 },
-])('money taken offline for a bill that was $bill meanwhile pays $paid of it', async (row) => {
+])('an offline payment for a bill that was $bill in the meantime pays $paid of the bill', async (row) => {
   const { edits, isDeleted, paid } = row
   const { owner } = shop
   const people = { ali: await addParty(owner, 'Ali'), bilal: await addParty(owner, 'Bilal') }
   const goods = { misc: [{ description: 'Cover', qty: 1, unit_price: 2_000 }], paid: 0 }
-  // An older bill: it must not take the money instead.
+  // The payment must not pay this older bill instead.
   const other = await sell(owner, { ...goods, party_id: people.ali.id })
   const bill = await sell(owner, { ...goods, party_id: people.ali.id })
   const madeAt = new Date().toISOString()
@@ -86,7 +86,7 @@ test.each([
   await checkBooks(shop.id)
 })
 
-test('money for a purchase that was edited meanwhile pays the purchase', async () => {
+test('a payment for a purchase that was edited in the meantime pays the edited purchase', async () => {
   const { owner } = shop
   const dealer = await addParty(owner, 'Bilal')
   const goods = { party_id: dealer.id, misc: [itemLine(await enterItem(owner), 4, 500)] }
@@ -98,16 +98,17 @@ test('money for a purchase that was edited meanwhile pays the purchase', async (
   expect((await paid).body).toMatchObject({ allocations: [{ document_id: edited.id, amount: 700 }] })
 })
 
-test('a salesman who pays a dealer does not read what each purchase cost', async () => {
+test('a salesman who pays a dealer does not see the cost of each purchase', async () => {
   const { id } = await addParty(shop.owner, 'Hamza')
   await buy(shop.owner, { party_id: id, misc: [itemLine(await enterItem(shop.owner), 1, 4_123)], paid: 0 })
   const payment = { party_id: id, direction: 'out', amount: 5_000 }
   expect((await (await shop.hire('salesman')).post('/payments', payment)).body.allocations).toEqual([])
 })
 
-test('two tills that take money at once never pay the same debt twice', async () => {
+test('two payments at the same time never pay the same debt twice', async () => {
   const salesman = await shop.hire('salesman')
-  // On a server one pair may miss each other by luck. The embedded database does one thing at a time.
+  // On a PostgreSQL server, two payments may happen not to overlap, so the test repeats them. The embedded database runs one
+  // transaction at a time.
   const pairs = process.env.TEST_DATABASE_URL ? 20 : 1
   for (let pair = 0; pair < pairs; pair++) {
     const { id } = await addDebtor([6_000])
@@ -123,7 +124,7 @@ test('two tills that take money at once never pay the same debt twice', async ()
   }
 })
 
-test('a payment sent again after a lost answer is booked once; after a refusal its key is free', async () => {
+test('a retried payment is booked once, and a rejected payment does not use up its idempotency key', async () => {
   const { id } = await addDebtor()
   const key = { 'idempotency-key': randomUUID() }
   expect((await receive(id, 0, {}, key)).code).toBe('validation')
@@ -133,7 +134,7 @@ test('a payment sent again after a lost answer is booked once; after a refusal i
   expect((await shop.owner.get(`/parties/${id}`)).body.balance).toBe(12_000)
 })
 
-test('a payment made without a connection yesterday counts on that day', async () => {
+test('a payment that was made offline yesterday is booked on that day', async () => {
   const { id } = await addDebtor()
   const yesterday = new Date(Date.now() - 86_400_000)
   const { body } = await receive(id, 1_000, {}, { 'x-made-at': yesterday.toISOString() })
@@ -149,7 +150,7 @@ test('a payment made without a connection yesterday counts on that day', async (
   ).toBe(shopDay(yesterday))
 })
 
-test('a corrected payment takes the place of the old one; a deleted one leaves its debts open', async () => {
+test('an edited payment replaces the old one, and deleting a payment reopens the debts it had paid', async () => {
   const { id } = await addDebtor()
   const { owner } = shop
   const first = (await receive(id, 10_000)).body
@@ -181,11 +182,11 @@ test('a corrected payment takes the place of the old one; a deleted one leaves i
     `Payment ${first.no} · Edited, replaced by ${corrected.no}`,
   )
   expect(rows.at(-1).balance).toBe(13_000)
-  // The debts are open again: the same money pays them anew.
+  // The debts are open again, so a new payment can pay them.
   expect((await receive(id, 13_000)).body.unallocated).toBe(0)
 })
 
-test('len-den stands beside the debts until it is set against them', async () => {
+test('len-den stays separate from other debts until the two are settled against each other', async () => {
   const { id, documents } = await addDebtor([8_000])
   const { owner } = shop
   const due_date = addDays(today(), -3)
@@ -205,7 +206,7 @@ test('len-den stands beside the debts until it is set against them', async () =>
     due: null,
   })
 
-  // Undoing the old balance gives the money back to the len-den.
+  // After the old balance is undone, the len-den that had paid it is open again.
   await owner.post(`/ledger/opening-balances/${documents[0]}/undo`, { reason: 'never was' })
   expect((await owner.get(`/payments/lending/${id}`)).body).toMatchObject({ lending: -5_000, bills: 0 })
   expect((await owner.get(`/ledger/parties/${id}/opening-balances`)).body).toMatchObject([
@@ -213,10 +214,10 @@ test('len-den stands beside the debts until it is set against them', async () =>
   ])
 })
 
-test('len-den is paid back however its money was entered', async () => {
+test('an ordinary payment from the borrower pays back his len-den', async () => {
   const { id } = await addDebtor([])
   const { owner } = shop
-  // The shop owes him for goods, and lent him 3,000 on top.
+  // The shop owes the customer 2,000 for goods, and has also lent him 3,000.
   await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 2_000 })
   const lent = {
     party_id: id,
@@ -242,7 +243,7 @@ test('len-den is paid back however its money was entered', async () => {
     lending: 3_000,
     due: { days_late: 3 },
   })
-  // Whom the shop owes more than it lent him keeps nothing back.
+  // If the shop owes the customer as much as it lent him, his len-den isn't late.
   await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 1_000 })
   expect((await owner.get(`/payments/lending/${id}`)).body.due).toMatchObject({
     status: 'later',
@@ -252,7 +253,7 @@ test('len-den is paid back however its money was entered', async () => {
   await checkBooks(shop.id)
 })
 
-test('an advance that was given back pays no later bill', async () => {
+test('the part of an advance that was paid back does not pay a later debt', async () => {
   const { id } = await addDebtor([])
   const { owner } = shop
   await receive(id, 5_000)
@@ -269,7 +270,7 @@ test('an advance that was given back pays no later bill', async () => {
   await checkBooks(shop.id)
 })
 
-test('a return date holds while something is open, and only who owes is reminded', async () => {
+test('a len-den reminder asks for the next amount due, and is rejected once everything is paid back', async () => {
   const { id } = await addDebtor([])
   const { owner } = shop
   const lend = async (amount: number, more = {}) =>
@@ -284,7 +285,7 @@ test('a return date holds while something is open, and only who owes is reminded
   expect((await owner.put(`/payments/${entry.id}`, correction)).code).toBe('preview_stale')
   const { body: message } = await owner.post(`/payments/lending/${id}/remind`, {})
   expect(message).toMatchObject({ status: 'queued', link: expect.stringContaining('https://wa.me/92') })
-  expect(message.body, 'the 300 have a later day').toContain('Rs. 600 ')
+  expect(message.body, 'without the 300 that are due later').toContain('Rs. 600 ')
   await owner.post(`/notifications/${message.id}/mark-sent`)
   expect((await owner.get(`/payments/lending/${id}`)).body.due).toMatchObject({
     status: 'later',
@@ -296,7 +297,7 @@ test('a return date holds while something is open, and only who owes is reminded
   await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 300 })
   expect(
     (await owner.post(`/payments/lending/${id}/remind`, {})).body.body,
-    'less what he is owed',
+    'still 600, although the shop now owes him 300',
   ).toContain('Rs. 600 ')
   await receive(id, 900, { purpose: 'lending' })
   expect((await owner.post(`/payments/lending/${id}/remind`, {})).code).toBe('owes_nothing')
@@ -306,7 +307,7 @@ test('a return date holds while something is open, and only who owes is reminded
   expect((await owner.get(`/delete-check/lending/${entry.id}`)).body).toEqual({ ok: true, blockers: [] })
 })
 
-test('the customer gets a message with his new balance when the owner wants that', async () => {
+test('a customer gets a message with his new balance after a payment if the shop has enabled it', async () => {
   const { owner } = shop
   const { body: settings } = await owner.get('/notifications/settings')
   await owner.put('/notifications/settings', {
@@ -320,7 +321,7 @@ test('the customer gets a message with his new balance when the owner wants that
   expect(message.body).toContain('Rs. 12,000')
   expect(decodeURIComponent(message.link)).toContain(message.body)
 
-  // What waits to be sent follows the books: it must not prove money that never came.
+  // A message that isn't sent yet is updated or deleted with its payment, so that it can't confirm money that never came.
   const change = { amount: 500, notes: '', reason: 'miscounted' }
   const corrected = (await owner.put(`/payments/${payment.id}`, change)).body
   const listReceipts = async () =>
@@ -337,7 +338,7 @@ test('the customer gets a message with his new balance when the owner wants that
   expect((await owner.get('/notifications')).body[0].body).toContain('نے آپ کو Rs. 300 دینے ہیں')
 })
 
-test('what can not be is refused with a sentence, and changes nothing', async () => {
+test('invalid payments and old balances are rejected with a message in English and Urdu, and change nothing', async () => {
   const { owner } = shop
   const { id } = await addDebtor()
   const stranger = (await (await startShop()).owner.post('/parties', { name: 'Zain', kinds: ['customer'] }))

@@ -32,20 +32,20 @@ test.each([
   { q: 'ثنا', found: ['Sana'] },
   { q: 'butt  shahid.', found: ['M. Shahid Butt'] },
   { q: 'shahid 0321', found: ['M. Shahid Butt'] },
-  // The 1 and the 0300 are two numbers, not one.
+  // `1` and `0300` are two search terms, not the beginning of one phone number.
   { q: 'ali 1 0300', found: ['Ali 100%'] },
   { q: 'butt gujranwala', found: ['M. Shahid Butt'] },
   { q: 'guj', found: ['M. Shahid Butt'] },
   { q: 'gu', found: [] },
   { q: '۰۳۲۱ ۷۶۵', found: ['M. Shahid Butt'] },
   { q: 'shahid 0300', found: [] },
-  // علي as an Arabic keyboard writes it. Names that only sound alike come last.
+  // An Arabic keyboard writes the name with another last letter. Names that only sound alike come last.
   { q: 'علي', found: ['علی', 'Ali 100%'] },
   { q: 'ali', found: ['Ali 100%', 'علی'] },
   { q: 'شاہد بٹ', found: ['M. Shahid Butt'] },
   { q: 'shaid 0321', found: ['M. Shahid Butt'] },
   { q: 'shaid malik', found: [] },
-  // Words of respect behind a name
+  // A search with an honorific, such as `sb` or `ji`, also finds names without it.
   { q: 'shahid butt sb', found: ['M. Shahid Butt'] },
   { q: 'ali bhai ji', found: ['Ali 100%', 'علی'] },
   { q: 'shaid', as_written: 'true', found: [] },
@@ -61,7 +61,7 @@ test.each([
   expect(body.map((party: { name: string }) => party.name)).toEqual(found)
 })
 
-test('the database folds each letter as the screens do', async () => {
+test('search text is normalized the same way in SQL and in TypeScript', async () => {
   const { database } = await testApp()
   const everyLetter = Array.from({ length: 0x700 }, (_, code) => String.fromCharCode(code))
     .concat([
@@ -77,7 +77,7 @@ test('the database folds each letter as the screens do', async () => {
   expect(saved.map((row) => row.folded.trim())).toEqual(saved.map((row) => normalizeText(row.letter)))
 })
 
-test('the database hears a name as the devices do', async () => {
+test('the phonetic key of a name is the same in SQL and in TypeScript', async () => {
   const names = [
     ...[
       'Shahid',
@@ -97,7 +97,7 @@ test('the database hears a name as the devices do', async () => {
   expect(heard.map((row) => row.sounds.trim())).toEqual(names.map(soundOf))
 })
 
-test('an edit changes only what it names, and a saved number belongs to one person', async () => {
+test('a change of a party’s city keeps its other fields, and a duplicate phone number is rejected', async () => {
   const { owner } = shop
   const ali = (await owner.get('/parties/by-phone/03001234567')).body
   expect((await owner.patch(`/parties/${ali.id}`, { city: 'Lahore' })).body).toEqual({
@@ -121,17 +121,21 @@ test('an edit changes only what it names, and a saved number belongs to one pers
   expect((await owner.get('/parties/by-phone/03009999999')).status).toBe(404)
 })
 
-test.each(phoneSpellings)('whoever is saved under a number is found by it as %s', async (text, stored) => {
-  const { owner } = shop
-  const add = (phone: string) => owner.post('/parties', { name: `Of ${stored}`, phone, kinds: ['customer'] })
-  await add(text)
-  const him = expect.objectContaining({ name: `Of ${stored}`, phone: stored })
-  expect((await owner.get(`/parties?q=${encodeURIComponent(text)}`)).body).toEqual([him])
-  expect((await owner.get(`/parties/by-phone/${encodeURIComponent(text)}`)).body).toEqual(him)
-  expect((await add(stored)).code).toBe('party_phone_exists')
-})
+test.each(phoneSpellings)(
+  'a phone number typed as %s is stored in the standard format, and finds its party',
+  async (text, stored) => {
+    const { owner } = shop
+    const add = (phone: string) =>
+      owner.post('/parties', { name: `Of ${stored}`, phone, kinds: ['customer'] })
+    await add(text)
+    const him = expect.objectContaining({ name: `Of ${stored}`, phone: stored })
+    expect((await owner.get(`/parties?q=${encodeURIComponent(text)}`)).body).toEqual([him])
+    expect((await owner.get(`/parties/by-phone/${encodeURIComponent(text)}`)).body).toEqual(him)
+    expect((await add(stored)).code).toBe('party_phone_exists')
+  },
+)
 
-test('a person who was dealt with is hidden, one who was not is gone, and open khatas stay', async () => {
+test('deleting a party hides it if it has payments, removes it if not, and is rejected while its khata is open', async () => {
   const { owner } = shop
   const add = async (name: string, phone: string) =>
     (await owner.post('/parties', { name, phone, kinds: ['customer'] })).body.id
@@ -161,7 +165,7 @@ test('a person who was dealt with is hidden, one who was not is gone, and open k
   expect((await owner.get('/exports/parties?format=csv')).body).toMatch(/Dealt with.*Next/s)
 })
 
-test('whose khata opens again after he was deleted is back for good, and so is his number', async () => {
+test('a deleted party is restored for good if its khata gets a balance again', async () => {
   const { owner } = await startShop('Hall Road Mobiles')
   const him = { name: 'Kashif', phone: '03111111112', kinds: ['customer'] }
   const { id } = (await owner.post('/parties', him)).body
@@ -183,7 +187,7 @@ test('whose khata opens again after he was deleted is back for good, and so is h
   await expectHimListed()
 })
 
-test('who was deleted stays so when an old payment gets a note, and is back when it gets another amount', async () => {
+test('a deleted party is restored if the amount of an old payment changes, but not if only its note changes', async () => {
   const { owner } = await startShop('Hall Road Mobiles')
   const { id } = (await owner.post('/parties', { name: 'Kashif', kinds: ['customer'] })).body
   const pay = async (direction: string) =>
@@ -201,7 +205,7 @@ test('who was deleted stays so when an old payment gets a note, and is back when
   }
 })
 
-test('reminders go to whoever owes, once a day, and tell how long the khata was quiet', async () => {
+test('reminders are filtered by the days since the last khata entry, and a repeated request creates no second one', async () => {
   const { owner } = await startShop('Hall Road Mobiles')
   const owes = async (name: string, phone: string | null, days: number) => {
     const { id } = (await owner.post('/parties', { name, phone, kinds: ['customer'] })).body
@@ -237,7 +241,7 @@ test.each([
   ['else all of his place', { city: 'Lahore', address: 'Gali 7' }, 'Gali 7, Lahore'],
   ['else his identity card', { cnic: '35202-7654321-1' }, '35202-7654321-1'],
   ['and nothing', {}, null],
-])('a list that names somebody tells him from his namesakes by %s', async (_, his, known) => {
+])('the list of payments shows beside a party’s name, to identify the party: %s', async (_, his, known) => {
   const { id } = (await shop.owner.post('/parties', { name: 'Namesake', kinds: ['customer'], ...his })).body
   await shop.owner.post('/payments', { party_id: id, direction: 'in', amount: 500 })
   expect((await shop.owner.get('/payments')).body[0]).toMatchObject({
@@ -246,7 +250,7 @@ test.each([
   })
 })
 
-test('whoever is saved with a word of respect is found first by it', async () => {
+test('a party saved with an honorific, such as "Imran Bhai", comes first in a search for that honorific', async () => {
   const { owner } = await startShop()
   for (const name of ['Imran Bhai', 'Imran'])
     await owner.post('/parties', { name, phone: null, kinds: ['customer'] })

@@ -63,7 +63,7 @@ async function openDesk() {
 const look = (token: string, address = '127.0.0.1') =>
   sendRequest(`/public/repair/${token}`, undefined, { method: 'GET', address })
 
-test('advance 500, bill 3,000, paid 2,000: the rest is on the khata until it is paid', async () => {
+test('the unpaid part of a delivered repair stays on the customer’s khata until he pays it', async () => {
   const { id, owner, zain, cable, take, balanceOf, pay, ledger, messages } = await openDesk()
   const job = await take({ advance: 500, estimate: 2_500 })
   await job.bill(2_200, 2)
@@ -112,7 +112,7 @@ test('advance 500, bill 3,000, paid 2,000: the rest is on the khata until it is 
   await checkBooks(id)
 })
 
-test('what lies on the customer’s khata pays his repair, and nobody asks him for it again', async () => {
+test('free money on the customer’s khata pays his repairs, and each rupee counts for one repair only', async () => {
   const { id, owner, zain, cable, take, balanceOf, pay } = await openDesk()
   await pay(zain, 'in', 2_000)
   const job = await take({ advance: 500, estimate: 2_800 })
@@ -121,7 +121,7 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   expect(String((await owner.get(`${job.at}/job-sheet`)).body)).toMatch(
     /Advance.*500.*From your khata.*2,000.*Left to pay.*300/s,
   )
-  // No rupee is promised to two phones: the one that came first has it.
+  // The first repair uses this money, so it can't count for the second one, too.
   const second = await take({ estimate: 1_800 })
   expect(await second.seen()).toMatchObject({ paid: 0, left: 1_800 })
   await job.bill(1_000)
@@ -131,15 +131,15 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   await expectOk(job.post('deliver', { paid: 0 }))
   expect(await job.read()).toMatchObject({ khata: 0, paid: 1_000, due: 0 })
   expect(await balanceOf(zain)).toBe(-1_500)
-  // The second phone gets what the first has left.
+  // The second repair gets the money that the first has left.
   expect(await second.seen()).toMatchObject({ paid: 1_500, left: 300 })
   await expectOk(second.post('cancel', { reason: 'He took it back' }))
 
-  // A bill at the counter takes it only when somebody adjusts it; until then it would still pay a repair.
+  // The bill of 2,000 is more than the free money of 1,500. So the customer owes 500, and nothing is left for a repair.
   await sell(owner, { party_id: zain.id, misc: [itemLine(cable, 5, 400)], paid: 0 })
   const next = await take({ advance: 300 })
   expect((await next.read()).khata).toBe(-500)
-  // Nor is money his own that he owes as len-den.
+  // What the customer has borrowed as len-den is deducted, too.
   await pay(zain, 'in', 1_000)
   await expectOk(
     owner.post('/payments', { party_id: zain.id, direction: 'out', amount: 800, purpose: 'lending' }),
@@ -148,7 +148,7 @@ test('what lies on the customer’s khata pays his repair, and nobody asks him f
   await checkBooks(id)
 })
 
-test('an old balance in his favour pays his repair, and neither stays open', async () => {
+test('an old balance in the customer’s favour pays his repair, and is restored when the repair is reopened', async () => {
   const { id, owner, zain, take, balanceOf } = await openDesk()
   await expectOk(
     owner.post(`/ledger/parties/${zain.id}/opening-balance`, { party_owes: false, amount: 2_000 }),
@@ -164,7 +164,7 @@ test('an old balance in his favour pays his repair, and neither stays open', asy
   await checkBooks(id)
 })
 
-test('what he had paid for a reopened repair pays it again, and not what he has promised for later', async () => {
+test('the payment of a reopened repair pays that repair again, not another bill that is due later', async () => {
   const { id, owner, zain, take, pay } = await openDesk()
   const misc = [{ description: 'Phone', qty: 1, unit_price: 3_000 }]
   await sell(owner, { party_id: zain.id, misc, paid: 0, due_date: addDays(shopDay(new Date()), 9) })
@@ -181,7 +181,7 @@ test('what he had paid for a reopened repair pays it again, and not what he has 
   await checkBooks(id)
 })
 
-test('money that he has lent to the shop pays no repair, so he is asked for the whole bill', async () => {
+test('money that the customer has lent to the shop does not pay his repair', async () => {
   const { id, owner, zain, take } = await openDesk()
   await expectOk(
     owner.post('/payments', { party_id: zain.id, direction: 'in', amount: 5_000, purpose: 'lending' }),
@@ -197,7 +197,7 @@ test('money that he has lent to the shop pays no repair, so he is asked for the 
   await checkBooks(id)
 })
 
-test('money that another till has used since no longer pays the repair without a word', async () => {
+test('a delivery is refused if another till has used the khata money that should pay the repair', async () => {
   const { id, owner, zain, cable, take, balanceOf, pay } = await openDesk()
   await pay(zain, 'in', 2_000)
   const job = await take({})
@@ -212,7 +212,7 @@ test('money that another till has used since no longer pays the repair without a
   await checkBooks(id)
 })
 
-test('who is owed more for his old phone brings nothing for the repair, before it is given back and after', async () => {
+test('a customer to whom the shop owes more for his old phone pays nothing for his repair', async () => {
   const { id, owner, zain, take, balanceOf } = await openDesk()
   await buy(owner, { party_id: zain.id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 10_000 }] })
   const job = await take({})
@@ -225,7 +225,7 @@ test('who is owed more for his old phone brings nothing for the repair, before i
   await checkBooks(id)
 })
 
-test('a lab that could not fix it, then a second: both charges count once, on the day the job closes', async () => {
+test('if two labs worked on a repair, both charges are booked as its cost once, on delivery', async () => {
   const { id, owner, lab, take, ledger } = await openDesk()
   const second = await addParty(owner, 'Board Care', { kinds: ['technician'] })
   const job = await take()
@@ -256,7 +256,7 @@ test('a lab that could not fix it, then a second: both charges count once, on th
   expect((await owner.get(`/repairs/labs/${lab.id}`)).body.trips).toMatchObject([
     { job_no: job.no, final_cost: 300 },
   ])
-  // A phone at the one lab does not keep the other from being deleted.
+  // A lab can be deleted while a phone is at another lab.
   await (await take()).send(second)
   expect((await owner.delete(`/parties/${lab.id}`)).status).toBe(204)
   await checkBooks(id)
@@ -266,7 +266,7 @@ test.each([
   { end: 'a bill below it', labour: 600, status: 'repaired', owed: 400, income: -400 },
   { end: 'no repair', labour: 600, status: 'returned_unrepaired', owed: 1_000, income: 200 },
 ])(
-  'an advance with $end stands on the khata in the customer’s favour',
+  'the unused part of an advance with $end is owed to the customer on his khata',
   async ({ labour, status, owed, income }) => {
     const { id, zain, take, balanceOf, ledger } = await openDesk()
     const job = await take({ advance: 1_000 })
@@ -281,7 +281,7 @@ test.each([
   },
 )
 
-describe('the shop’s own phone', () => {
+describe('repairs of the shop’s own phones', () => {
   async function sendOwn() {
     const desk = await openDesk()
     const phone = await enterPhone(desk.owner, { faults: ['lcd'] })
@@ -289,7 +289,7 @@ describe('the shop’s own phone', () => {
     return { ...desk, phone, unit, job: await desk.take({ device_id: phone.id }) }
   }
 
-  test('costs more afterwards, and earns nothing', async () => {
+  test('the costs are added to the phone’s cost price, and no income is booked', async () => {
     const { id, owner, phone, job, unit, ledger } = await sendOwn()
     expect((await owner.post('/repairs', { device_id: phone.id, fault_text: 'Again' })).code).toBe(
       'unit_not_free',
@@ -305,7 +305,7 @@ describe('the shop’s own phone', () => {
     await checkBooks(id)
   })
 
-  test('taken back on its own page is fixed, also by a technician', async () => {
+  test('a technician can finish the repair by taking the phone back on its own page', async () => {
     const { id, owner, hire, job, phone, unit } = await sendOwn()
     const technician = await hire('technician')
     await expectOk(owner.patch(job.at, { technician_id: technician.id }))
@@ -321,12 +321,12 @@ describe('the shop’s own phone', () => {
     const staff = await expectOk<StaffActivityRow[]>(owner.get('/staff-activity'))
     expect(staff.find(({ user_id }) => user_id === technician.id)?.repairs_count).toBe(1)
     await checkBooks(id)
-    // If that was a mistake, "Could not fix" is there again.
+    // Reopening the repair gives the phone its fault back.
     await expectOk(job.post('reopen', { reason: 'Still broken' }))
     expect([(await job.read()).status, (await unit()).faults]).toEqual(['diagnosed', ['lcd']])
   })
 
-  test('came back damaged: it stays faulty until it is mended, and its next bill says so', async () => {
+  test('a phone that was returned damaged is sold as faulty until it is repaired', async () => {
     const { owner, take } = await openDesk()
     const phone = await enterPhone(owner)
     const { id, lines } = await sell(owner, { devices: [unitLine(phone, 50_000)], paid: 50_000 })
@@ -344,7 +344,9 @@ describe('the shop’s own phone', () => {
     const again = await sell(owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })
     const asItWas = { invoice_id: again.id, line_ids: [again.lines[0]!.id], settlement: 'refund' }
     await expectOk(owner.post('/returns/sale', asItWas))
-    expect(await printed(), 'nor does a second buyer mend it').toContain('Sold as faulty')
+    expect(await printed(), 'still sold as faulty after a second buyer has returned it').toContain(
+      'Sold as faulty',
+    )
 
     const job = await take({ device_id: phone.id })
     await job.become('repaired')
@@ -352,7 +354,7 @@ describe('the shop’s own phone', () => {
     expect(await printed()).not.toContain('Sold as faulty')
   })
 
-  test('that a lab gave up on is faulty, unless somebody else has fixed it', async () => {
+  test('a unit that a lab could not fix is faulty, unless somebody else has fixed it since', async () => {
     const { owner, take } = await openDesk()
     const laptop = await enterPhone(owner, { category: 'laptop', imei1: null, serial: 'C02-AB-1234' })
     const back = async () =>
@@ -366,7 +368,7 @@ describe('the shop’s own phone', () => {
     expect([await back(), (await job.read()).status]).toEqual(['in_stock', 'delivered'])
   })
 
-  test('whose fault was found on the shelf is faulty after a second try, too', async () => {
+  test('a fault that was found between two failed repairs remains after the second', async () => {
     const { owner, phone, job, unit } = await sendOwn()
     await job.become('returned_unrepaired')
     const fault = { type: 'marked_faulty', data: { faults: ['speaker'] } }
@@ -376,7 +378,7 @@ describe('the shop’s own phone', () => {
     expect(await unit()).toMatchObject({ status: 'faulty', faults: ['speaker'] })
   })
 
-  test('stands where it stood when the job is deleted', async () => {
+  test('deleting the repair restores the phone’s previous status', async () => {
     const { id, owner, take, job, unit } = await sendOwn()
     const phone = await enterPhone(owner)
     const statusAfterDeletion = async (eventMeanwhile?: object) => {
@@ -388,7 +390,7 @@ describe('the shop’s own phone', () => {
     }
     expect(await statusAfterDeletion()).toBe('in_stock')
     const fault = { type: 'marked_faulty', data: { faults: ['mic'] } }
-    expect(await statusAfterDeletion(fault), 'a fault that was found since stays').toBe('faulty')
+    expect(await statusAfterDeletion(fault), 'a fault that was found after the repair remains').toBe('faulty')
 
     await job.send()
     await expectOk(job.post('cancel', { reason: 'Wrong phone' }))
@@ -402,7 +404,7 @@ describe('the shop’s own phone', () => {
   })
 })
 
-test('of two who save a bill at once the second is told, and overwrites nothing', async () => {
+test('if two users edit the same repair bill, the second save is rejected and overwrites nothing', async () => {
   const { owner, take } = await openDesk()
   const { at, read } = await take()
   const part = (description: string) => ({ description, qty: 1, unit_price: 400 })
@@ -414,7 +416,7 @@ test('of two who save a bill at once the second is told, and overwrites nothing'
   expect(await read()).toMatchObject({ parts: [{ description: 'Glass' }], labour: 900, total: 1_300 })
 })
 
-test('parts, work and "it is fixed" are saved together or not at all', async () => {
+test('the parts, labour and status of a repair are saved together or not at all', async () => {
   const { owner, take } = await openDesk()
   const { at, read } = await take()
   const { parts_token, labour } = await read()
@@ -424,7 +426,7 @@ test('parts, work and "it is fixed" are saved together or not at all', async () 
   await expectOk(owner.patch(at, { ...bill, labour: 900, labour_before: labour }))
   expect(await read()).toMatchObject({ status: 'repaired', labour: 900, total: 1_300 })
 
-  // Of what is moved from the work to a part the owner hears nothing, and of what the bill falls by he hears it all.
+  // The owner's security list shows only by how much the total falls, not what moves from the labour to a part.
   const lowered = async () =>
     (await owner.get('/shop-audit/security?preset=today&kind=reversal')).body.rows.map(
       ({ before, after }: Record<string, number>) => [before, after],
@@ -436,7 +438,7 @@ test('parts, work and "it is fixed" are saved together or not at all', async () 
   expect(await lowered()).toEqual([[1_300, 700]])
 })
 
-test('a bill below the cost of its parts and labs is given by the owner or a manager, who read who tried', async () => {
+test('a salesman can’t deliver a repair below the cost of its parts and labs, and the owner sees that he tried', async () => {
   const { owner, hire, cable, take } = await openDesk()
   const [salesman, manager] = [await hire('salesman'), await hire('manager')]
   const job = await take()
@@ -462,7 +464,7 @@ test('a bill below the cost of its parts and labs is given by the owner or a man
   await expectOk(salesman.post(`${sentAway.at}/deliver`, {}))
 })
 
-test('a part goes out under its lowest price no more than an item at the counter, and the owner allows it on the spot', async () => {
+test('a salesman needs the owner’s PIN to deliver a repair below the lowest price of its parts', async () => {
   const { owner, hire, take } = await openDesk()
   const salesman = await hire('salesman')
   const panel = await enterItem(owner, { name: 'Panel', price: 3_500, min_price: 3_000, opening_cost: 200 })
@@ -478,7 +480,7 @@ test('a part goes out under its lowest price no more than an item at the counter
     return (more = {}, who = salesman) => who.post(`${job.at}/deliver`, more)
   }
   const giveBack = await ready(500, 0)
-  expect((await giveBack()).code, 'nobody has a PIN yet').toBe('approval_required')
+  expect((await giveBack()).code, 'the owner has no PIN yet').toBe('approval_required')
   await givePin(owner, '4321')
   expect((await giveBack()).code).toBe('pin_required')
   expect((await giveBack({ approval_pin: staffPin })).code).toBe('pin_wrong')
@@ -486,7 +488,7 @@ test('a part goes out under its lowest price no more than an item at the counter
   const seen = async (kind: string) =>
     (await owner.get(`/shop-audit/security?preset=today&kind=${kind}`)).body.rows
   expect(await seen('pin_wrong')).toMatchObject([{ user_name: 'salesman' }])
-  expect(await seen('below_asking'), 'under the name of who gave it back').toMatchObject([
+  expect(await seen('below_asking'), 'logged under the user who delivered the repair').toMatchObject([
     { user_name: 'salesman', approved_by: 'Bilal', before: 6_000, after: 500 },
   ])
 
@@ -495,12 +497,16 @@ test('a part goes out under its lowest price no more than an item at the counter
   await expectOk(
     owner.patch('/shops/current', { sale_rules: { below_asking: 'manager', asking_change: 'manager' } }),
   )
-  expect((await cheap()).code, 'also where cheap sales wait for him').toBe('pin_required')
+  expect((await cheap()).code, 'asks for the PIN, too, if sales below the price need a manager').toBe(
+    'pin_required',
+  )
   await expectOk(cheap({ approval_pin: '4321' }))
   await expectOk(
     owner.patch('/shops/current', { sale_rules: { below_asking: 'allow', asking_change: 'manager' } }),
   )
-  expect((await free()).code, 'under its cost, whatever the rule allows').toBe('pin_required')
+  expect((await free()).code, 'below cost, asks for the PIN even if sales below the price are allowed').toBe(
+    'pin_required',
+  )
   await expectOk(free({ approval_pin: '4321' }))
   const byOwner = await ready(0, 0)
   expect((await byOwner()).code).toBe('pin_required')
@@ -511,8 +517,8 @@ test('a part goes out under its lowest price no more than an item at the counter
   ])
 })
 
-describe('a part that is in a repaired phone', () => {
-  /** Ten cables at 150 are on the shelf, and one job has some of them. */
+describe('parts of a repair', () => {
+  /** Creates a shop with ten cables that cost 150 each, and a repair that needs some of them. */
   async function fitCables(cables: number) {
     const desk = await openDesk()
     const { owner, cable } = desk
@@ -524,7 +530,7 @@ describe('a part that is in a repaired phone', () => {
     return { ...desk, job, count, item }
   }
 
-  test('is nobody else’s, is not missing from the shelf, and leaves stock with the phone', async () => {
+  test('can’t be sold, reserved or written off once they are fitted, and leave the stock on delivery', async () => {
     const { id, owner, zain, cable, job, count, item, ledger } = await fitCables(9)
     await job.become('repaired')
     expect(await item()).toMatchObject({ qty: 10, fitted: 9 })
@@ -549,12 +555,12 @@ describe('a part that is in a repaired phone', () => {
     await checkBooks(id)
   })
 
-  test('and was reserved for its owner: the reservation ends when he has the phone', async () => {
+  test('use up the customer’s reservation on delivery, and reopening the repair restores it', async () => {
     const { owner, zain, cable, job, item } = await fitCables(2)
     await expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty: 3 }))
     const reserved = async () => (await owner.get(`/accessories/${cable.id}/reservations`)).body
     await job.become('repaired')
-    // Two of the three are in his phone. Anybody else can buy the other seven.
+    // Two of the three reserved cables are in the customer's phone. The other seven can be sold to anybody.
     expect((await owner.get(`/accessories/${cable.id}/price`)).body.qty).toBe(7)
     await expectOk(job.post('deliver', { paid: 1_000 }))
     expect([await item(), await reserved()]).toMatchObject([{ qty: 8 }, [{ left: 1, status: 'open' }]])
@@ -562,7 +568,7 @@ describe('a part that is in a repaired phone', () => {
     expect([await item(), await reserved()]).toMatchObject([{ qty: 10 }, [{ left: 3 }]])
   })
 
-  test('keeps its purchase from being deleted, which leads to the repair', async () => {
+  test('block deleting their purchase once they are fitted, with a link to the repair', async () => {
     const { owner, cable, take } = await openDesk()
     await expectOk(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -10, note: 'Counted' }))
     const purchase = await buy(owner, { misc: [itemLine(cable, 2, 150)] })
@@ -576,7 +582,7 @@ describe('a part that is in a repaired phone', () => {
     ])
   })
 
-  test('isn’t missing while the phone is still on the bench, so it is lost only once', async () => {
+  test('do not count as missing in a stock count before the repair is finished', async () => {
     const { id, owner, cable, job, count, item, ledger } = await fitCables(3)
     const codes = Array(7).fill(cable.barcode)
     const { found_items } = await expectOk<StockCountResult>(owner.post('/barcodes/count', { codes }))
@@ -591,11 +597,11 @@ describe('a part that is in a repaired phone', () => {
     await checkBooks(id)
   })
 
-  test('stays in it when the phone goes on to a lab, until the work is given up', async () => {
+  test('stay fitted when the phone goes to a lab, until the repair is given up', async () => {
     const { job, item } = await fitCables(4)
     const fitted = async () => (await item()).fitted
     await job.visit('not_fixed', 0)
-    expect(await fitted(), 'on the bill, but not in the phone yet').toBe(0)
+    expect(await fitted(), 'on the bill, but not fitted yet').toBe(0)
     await job.become('repaired')
     await job.visit('not_fixed', 0)
     expect(await fitted()).toBe(4)
@@ -603,7 +609,7 @@ describe('a part that is in a repaired phone', () => {
     expect(await fitted()).toBe(0)
   })
 
-  test('and in no book goes out all the same: the next purchase makes up for it', async () => {
+  test('can be more than the stock has: the count is negative until the next purchase', async () => {
     const { id, owner, cable, job, item } = await fitCables(12)
     await job.become('repaired')
     expect((await owner.get('/accessories/reports/low-stock')).body.groups).toMatchObject([
@@ -617,8 +623,8 @@ describe('a part that is in a repaired phone', () => {
   })
 })
 
-describe('a giving back that is undone', () => {
-  test('leaves the job as it stood, and its corrected bill counts once', async () => {
+describe('reopening a delivered repair', () => {
+  test('restores the books, so that the corrected bill is booked only once', async () => {
     const { id, owner, zain, take, pay, balanceOf, ledger } = await openDesk()
     const job = await take({ advance: 500 })
     await job.visit('fixed', 700, 200)
@@ -646,7 +652,7 @@ describe('a giving back that is undone', () => {
     await checkBooks(id)
   })
 
-  test('takes the shop’s own phone off the shelf again, unless it has gone on', async () => {
+  test('takes the shop’s own phone off the shelf again, and is refused if the phone was sold', async () => {
     const { id, owner, take, ledger } = await openDesk()
     const phone = await enterPhone(owner, { faults: ['lcd'] })
     const unit = async () => (await owner.get(`/devices/${phone.id}`)).body
@@ -668,7 +674,7 @@ describe('a giving back that is undone', () => {
   })
 })
 
-test('whatever becomes of one job, those of another customer at another lab stand as they stood', async () => {
+test('work on one repair changes nothing on the repairs of another customer at another lab', async () => {
   const { id, owner, zain, lab, cable, take, pay, ledger } = await openDesk()
   const sana = await addParty(owner, 'Sana')
   const board = await addParty(owner, 'Board Care', { kinds: ['technician'] })
@@ -683,7 +689,10 @@ test('whatever becomes of one job, those of another customer at another lab stan
   }))
   await expectOk(owner.put(`${given.at}/parts`, parts))
   await given.become('repaired')
-  expect((await owner.get(`/accessories/${panel.id}/price`)).body.qty, 'the cable is no panel').toBe(9)
+  expect(
+    (await owner.get(`/accessories/${panel.id}/price`)).body.qty,
+    'the fitted cable does not count as a panel',
+  ).toBe(9)
   await expectOk(given.post('deliver', { paid: 1_000 }))
   await away.visit('not_fixed', 650, 250, board)
   await away.send(board, { notes: 'Her board' })
@@ -693,7 +702,7 @@ test('whatever becomes of one job, those of another customer at another lab stan
   const before = await read()
 
   const job = await take({ estimate: 1_500 })
-  expect((await job.read()).khata, 'her phone takes nothing of his money').toBe(1_100)
+  expect((await job.read()).khata, 'Sana’s repairs use none of Zain’s money').toBe(1_100)
   const trip = await job.send(undefined, { notes: 'His glass' })
   expect((await owner.get('/repairs?open_only=true')).body).toMatchObject([
     { id: job.id, at_lab: { lab_name: 'Chip Masters' } },
@@ -707,7 +716,7 @@ test('whatever becomes of one job, those of another customer at another lab stan
   await job.bill(900, 2)
   await job.bill(700, 2)
   const lowered = await owner.get('/shop-audit/security?preset=today&kind=reversal')
-  expect(lowered.body.rows, 'his phone is not finished').toEqual([])
+  expect(lowered.body.rows, 'a lower bill is not reported while the repair is unfinished').toEqual([])
   await expectOk(job.post(`lab/${trip}/back`, { outcome: 'fixed' }))
   await expectOk(job.post('deliver', { paid: 0 }))
   const report = await expectOk<string>(owner.get('/repairs/report?format=csv'))
@@ -730,7 +739,7 @@ test('whatever becomes of one job, those of another customer at another lab stan
   await checkBooks(id)
 })
 
-test('what was paid above the bill is owed to him only as far as he owes nothing else', async () => {
+test('an overpaid repair is owed to the customer only after his other debts are deducted', async () => {
   const { take, pay, zain } = await openDesk()
   await pay(zain, 'out', 300)
   const job = await take({ advance: 2_000 })
@@ -743,7 +752,7 @@ test('what was paid above the bill is owed to him only as far as he owes nothing
   expect(await job.seen()).toMatchObject({ bill: 1_500, paid: 2_000, left: 0 })
 })
 
-test('who repairs it can be decided after the intake, and leaves the bill alone', async () => {
+test('the technician of a repair can be changed after the intake without changing its bill', async () => {
   const { owner, hire, take } = await openDesk()
   const job = await take()
   await job.bill(300)
@@ -758,7 +767,7 @@ test('who repairs it can be decided after the intake, and leaves the bill alone'
   expect((await owner.patch(job.at, { technician_id: stranger.id })).code).toBe('not_a_technician')
 })
 
-test('where nobody was chosen, it is the work of the technician who has fixed it', async () => {
+test('a repair without a chosen technician is assigned to the technician who finishes it', async () => {
   const { owner, zain, hire, take } = await openDesk()
   const [usman, shahid] = [await hire('technician'), await hire('technician')]
   for (const technician_id of [null, shahid.id]) {
@@ -766,9 +775,9 @@ test('where nobody was chosen, it is the work of the technician who has fixed it
     await expectOk(usman.post(`${job.at}/status`, { status: 'repaired' }))
     expect((await job.read()).technician_id).toBe(technician_id ?? usman.id)
   }
-  // What a lab has fixed is nobody's here, whoever had tried it before.
+  // A phone that a lab has fixed counts for no technician, even if one had tried before.
   await (await take({ technician_id: usman.id })).visit('fixed', 300)
-  // What he has taken in himself counts once.
+  // A repair counts once for a technician who has both taken it in and finished it.
   const own = { party_id: zain.id, device_desc: 'Oppo A57', fault_codes: ['screen'] }
   const { id } = await expectOk<RepairJob>(usman.post('/repairs', own))
   await expectOk(usman.post(`/repairs/${id}/status`, { status: 'repaired' }))
@@ -777,7 +786,7 @@ test('where nobody was chosen, it is the work of the technician who has fixed it
   expect(Object.fromEntries(repairs)).toEqual({ [owner.id]: 3, [usman.id]: 2, [shahid.id]: 1 })
 })
 
-test('what cannot be is refused, and changes nothing', async () => {
+test('invalid steps of a repair are rejected, and book nothing', async () => {
   const { id, owner, zain, lab, take, hire, ledger } = await openDesk()
   const [given, away, ready, fresh] = [await take(), await take(), await take({ advance: 100 }), await take()]
   for (const job of [given, away, ready]) await job.become('repaired')
@@ -823,7 +832,7 @@ test.each([
   { since: 'advance paid back', blockers: ['later_payment'] },
   { since: 'lab charge', blockers: ['lab_charge_booked'] },
 ])(
-  'a job that could not be fixed is deleted unless something stands: $since',
+  'an unsuccessful repair can be deleted unless money was booked since: $since',
   async ({ since, blockers }) => {
     const { id, owner, zain, take, pay, ledger } = await openDesk()
     const job = await take({ advance: 700 })
@@ -840,7 +849,7 @@ test.each([
   },
 )
 
-test('the calendar makes a job overdue, a trip late and a ready phone unclaimed, and begins its warranty', async () => {
+test('as days pass, a repair becomes overdue, a lab trip late and a ready phone unclaimed', async () => {
   await travelTo(days[0])
   const { owner, take } = await openDesk()
   const [away, ready] = [await take({ promised_at: days[1] }), await take({ promised_at: days[1] })]
@@ -867,7 +876,7 @@ test('the calendar makes a job overdue, a trip late and a ready phone unclaimed,
   expect(await givenOn(second)).toContain(formatDay(addDays(second, 7)))
 })
 
-test('a job is found by its number, IMEI, customer or barcode', async () => {
+test('a repair is found by its number, IMEI, customer or barcode', async () => {
   const { owner, take } = await openDesk()
   const job = await take({ imei: '356938035643809' })
   await (await take({ party_id: (await addParty(owner, 'Sana')).id })).become('returned_unrepaired')
@@ -876,7 +885,7 @@ test('a job is found by its number, IMEI, customer or barcode', async () => {
   for (const q of ['r-1', job.no, '643809', 'zAI', '+92 300 1234567'])
     expect(await find(`q=${encodeURIComponent(q)}`), q).toEqual([job.no])
   expect([await find('open_only=true'), await find('')]).toEqual([[job.no], ['R-000002', job.no]])
-  // Its slip holds the number, and where the shop has an address that of its page.
+  // The barcode on the slip holds the repair's number or, if the shop has a public URL, the URL of the status page.
   const page = `https://shop.example/r/${(await job.read()).status_token}`
   for (const code of [job.no, page])
     expect((await owner.get(`/barcodes/lookup?code=${encodeURIComponent(code)}`)).body, code).toMatchObject({
@@ -885,7 +894,7 @@ test('a job is found by its number, IMEI, customer or barcode', async () => {
     })
 })
 
-test('the link follows each step and tells nothing private; wrong links are slowed down', async () => {
+test('the customer’s link shows each step of his repair and no private data, and guessing links is rate-limited', async () => {
   const { take } = await openDesk()
   const job = await take({ imei: '356938035643809', estimate: 2_000, advance: 500 })
   const reached = async () =>
@@ -912,7 +921,7 @@ test('the link follows each step and tells nothing private; wrong links are slow
   expect((await look(token, '10.1.1.2')).status).toBe(200)
 })
 
-test('the repair report counts as paid what paid the bills', async () => {
+test('the repair report counts only the money that paid bills, not unused advances', async () => {
   const { owner, take } = await openDesk()
   for (const [advance, labour, paid] of [
     [500, 2_000, 700],
@@ -935,8 +944,8 @@ test('the repair report counts as paid what paid the bills', async () => {
   ])
 })
 
-test('slip, sticker and reports say what the job says, and nothing typed becomes markup', async () => {
-  // By day: until 06:00 the sheet is that of the evening before.
+test('slip, sticker and reports show the data of a repair, and escape HTML in typed text', async () => {
+  // Set a time during the day, because the business day only changes at 06:00.
   await travelTo(shopDay(new Date()))
   const { owner, lab, take } = await openDesk()
   const job = await take({ imei: '4567', fault_text: '<b>wet', received_accessories: ['sim'], advance: 500 })
@@ -964,7 +973,7 @@ test('slip, sticker and reports say what the job says, and nothing typed becomes
   }
 })
 
-test('an advance that was paid back does not leave the drawer again when the giving back is undone and the job deleted', async () => {
+test('a repair whose advance was paid back can’t be deleted, so that the advance isn’t paid back twice', async () => {
   const { id, owner, zain, take, pay, balanceOf, ledger } = await openDesk()
   const job = await take({ advance: 2_000 })
   await job.become('returned_unrepaired')
@@ -982,7 +991,7 @@ test('an advance that was paid back does not leave the drawer again when the giv
   await expectOk(job.post('cancel', { reason: 'Not his' }))
   expect([await balanceOf(zain), (await ledger()).cash]).toEqual([0, undefined])
 
-  // Money that he has for something else holds no job of his.
+  // Money that was paid to the customer for something else must not block deleting his repairs.
   await pay(zain, 'out', 5_000)
   await expectOk((await take({ advance: 500 })).post('cancel', { reason: 'Twice' }))
   const withoutAdvance = await take()
@@ -992,7 +1001,7 @@ test('an advance that was paid back does not leave the drawer again when the giv
   await checkBooks(id)
 })
 
-test('a fault that was found on the shelf stays when the giving back of a repaired phone is undone', async () => {
+test('reopening the repair of the shop’s own phone keeps a fault that was found after the delivery', async () => {
   const { owner, take } = await openDesk()
   const phone = await enterPhone(owner, { faults: ['lcd'] })
   const job = await take({ device_id: phone.id })

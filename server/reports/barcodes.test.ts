@@ -3,14 +3,14 @@ import { addParty, enterPhone, expectOk, sell, unitLine } from '../testing/goods
 import { startShop, type TestUser } from '../testing/shop.ts'
 import { receiptCode, repairSlipCode } from '../trade/paper/codes.ts'
 
-test('a code that the shop does not know is an answer, so that it can be added', async () => {
+test('looking up an unknown barcode returns an empty result instead of an error', async () => {
   const { hire } = await startShop()
   const salesman = await hire('salesman')
   const { status, body } = await salesman.get('/barcodes/lookup?code=VQ000123')
   expect({ status, ...body }).toMatchObject({ status: 200, kind: 'none', code: 'VQ000123', sellable: false })
 })
 
-test('what belongs to another branch is not taken for a paper of the same number here', async () => {
+test("a barcode from another branch isn't mistaken for a local document with the same number", async () => {
   const { owner, openBranch } = await startShop()
   const branch = await openBranch()
   const job = async (user: TestUser) =>

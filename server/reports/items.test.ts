@@ -31,7 +31,7 @@ async function startTrading() {
   return { ...shop, cable }
 }
 
-test('the six reports count what was really bought and sold', async () => {
+test('the six item reports ignore voided sales and purchases', async () => {
   const { owner } = await startTrading()
   const answers = await Promise.all(
     nameReports().map(async (report) => (await owner.get(`/accessories/reports/${report}`)).body),
@@ -61,7 +61,7 @@ test('the six reports count what was really bought and sold', async () => {
   ])
 })
 
-test('an order goes to the dealer of the last purchase at its price, also if those pieces went back to him', async () => {
+test('the low-stock report suggests the supplier and price of the last purchase, even if it was returned', async () => {
   const { owner, cable } = await startTrading()
   const dearer = await buy(owner, { misc: [itemLine(cable, 5, 150)] })
   await expectOk(
@@ -72,7 +72,7 @@ test('an order goes to the dealer of the last purchase at its price, also if tho
   ])
 })
 
-test('no report and no history of an item shows a salesman a cost', async () => {
+test('the reports and the history of an item show a salesman no costs', async () => {
   const { hire, cable } = await startTrading()
   const salesman = await hire('salesman')
   const telling = [137, 211, 959, 1118, 1482, 844, 274, 1304, 1370, 685]

@@ -6,7 +6,7 @@ import { startShop, type TestUser } from '../testing/shop.ts'
 
 const read = <Answer>(user: TestUser, path: string) => expectOk<Answer>(user.get(path))
 
-test('a lot of phones alike is one line wherever the shop reads what it sold', async () => {
+test('equal phones on one bill are shown as one line in reports and lists', async () => {
   const { owner } = await startShop()
   const shop = await addParty(owner, 'Madina Mobiles')
   const phones = [await enterPhone(owner), await enterPhone(owner), await enterPhone(owner)]
@@ -52,7 +52,7 @@ test('a lot of phones alike is one line wherever the shop reads what it sold', a
   })
 })
 
-test("a person's phones are counted by lots: after part payments, returns, corrected prices and models, and deleted bills", async () => {
+test("a party's phones are grouped by model, also after returns, changed models and edited or deleted bills", async () => {
   const { id: shop, owner } = await startShop()
   const importer = await addParty(owner, 'Karachi Importers')
   const lot = async (count: number, cost: number, more = {}) =>

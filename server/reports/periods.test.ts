@@ -15,7 +15,7 @@ const listPaths = (field: string) =>
 
 const on = (from: string, to = from) => `date_from=${from}&date_to=${to}`
 
-test('wherever days are asked for, what is no period gets a sentence and the oddest period no fault', {
+test('all reports reject an invalid period with an error message, and no period causes a server fault', {
   timeout: 120_000,
 }, async () => {
   const { owner, people, secondDay } = await startWorkedExample()
@@ -48,7 +48,7 @@ test('wherever days are asked for, what is no period gets a sentence and the odd
   expect(wrong).toEqual([])
 })
 
-test('an unknown account, section or choice gets a sentence', async () => {
+test('reports reject an unknown account, section or filter value with a translated error message', async () => {
   const { owner } = await startWorkedExample()
   const accounts = ['', 'cash', 'cash:', 'cash:soon', 'people', 'expense:', 'expense:%00', 'constructor']
   for (const path of [
@@ -70,7 +70,7 @@ test('an unknown account, section or choice gets a sentence', async () => {
   }
 })
 
-test('whichever days a salesman asks a report for he gets today, but in the lists that he works with', async () => {
+test('reports show a salesman only the current day, except for the lists that he works with', async () => {
   const { shop, people, secondDay, thirdDay, fourthDay } = await startWorkedExample()
   const salesman = await shop.hire('salesman')
   for (const live of [secondDay, thirdDay, fourthDay]) await live()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { buy, enterPhone, expectOk, findModel, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
-test('the hint comes from the sales most like the phone, and tells a salesman no cost', async () => {
+test('the price hint uses the sales of the most similar phones, and shows a salesman no costs', async () => {
   const shop = await startShop()
   const { owner } = shop
   const [small, large] = (await owner.get('/catalogue/storages')).body.map(({ id }: { id: string }) => id)
@@ -69,7 +69,7 @@ test('the hint comes from the sales most like the phone, and tells a salesman no
   expect(JSON.stringify(told)).not.toContain('31337')
 })
 
-test('a model was bought at what its seller got, without the freight', async () => {
+test('the cost in a price hint is the price paid to the seller, without freight', async () => {
   const { owner } = await startShop()
   const { lines } = await buy(owner, {
     devices: [await phoneLine(40_000)],

@@ -3,7 +3,7 @@ import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '
 import { startShop } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
 
-test("a user's figures are what he entered and is not deleted; his log keeps everything", async () => {
+test("a user's figures leave out deleted entries, but his activity log keeps them", async () => {
   const { owner, hire } = await startShop()
   const [salesman, idle] = [await hire('salesman'), await hire('technician')]
   await travelTo('2025-03-03', '23:50')

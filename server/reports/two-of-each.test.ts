@@ -20,7 +20,7 @@ import { givePin, startShop } from '../testing/shop.ts'
 
 /* With one user, one customer or one account in a shop, a report that takes the wrong one still looks right. */
 
-test('a report names who did it, for whom and from which account', async () => {
+test('reports name the right user, party and money account if a shop has several of each', async () => {
   const { owner, hire } = await startShop()
   const [manager, salesman] = [await hire('manager'), await hire('salesman')]
   const [ali, zain] = [await addParty(owner), await addParty(owner, 'Zain')]
@@ -135,7 +135,7 @@ test('a report names who did it, for whom and from which account', async () => {
   ])
 })
 
-test('a phone that was bought from two people has earned for each what it did in his time', async () => {
+test('if a phone was bought twice, the profit of each resale counts for the party who had sold it to the shop', async () => {
   const { owner } = await startShop()
   const [ali, zain] = [await addParty(owner), await addParty(owner, 'Zain')]
   const line = await phoneLine(20_000)

@@ -24,7 +24,7 @@ import { days, travelTo } from '../testing/worked-example.ts'
 
 const reason = 'Typed twice'
 
-/** Opens a shop that has traded for three days. On the fourth day, a test enters something that belongs to the second. */
+/** Creates a shop that has traded for three days. On the fourth day, a test enters records and dates them back to the second. */
 async function startLate({ isClosed = false } = {}) {
   await travelTo(days[0])
   const shop = await startShop()
@@ -107,7 +107,7 @@ const entries: [string, (late: Late) => Promise<string>][] = [
 ]
 
 test.each([{ isClosed: false }, { isClosed: true }])(
-  'what was dated back and taken back leaves every report as before, with the day closed: $isClosed',
+  'all reports are unchanged after backdated entries are undone, with the day closed: $isClosed',
   { timeout: 120_000 },
   async (how) => {
     const late = await startLate(how)
@@ -130,13 +130,13 @@ test.each([{ isClosed: false }, { isClosed: true }])(
     if (how.isClosed) await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
     await travelTo(addDays(days[3], 1))
     for (const way of made.toReversed()) await undo(way)
-    expect(await sheet(), 'a day later').toEqual(thatDay)
+    expect(await sheet(), 'the balance sheet after the entries are undone a day later').toEqual(thatDay)
     await checkClosedDays(id)
     await checkBooks(id)
   },
 )
 
-test('a bill that stood on its day stands there when it is deleted later, also after an edit', async () => {
+test("the balance sheet of a past day doesn't change if a bill of that day is edited and deleted later", async () => {
   await travelTo(days[0])
   const { owner } = await startShop()
   const [ali, phone] = [await addParty(owner), await enterPhone(owner)]
@@ -151,7 +151,7 @@ test('a bill that stood on its day stands there when it is deleted later, also a
   expect(await look()).toEqual(then)
 })
 
-test('a phone that came anew keeps the seller of its earlier days, whatever is dated back to them and deleted', async () => {
+test("the stock report of a past day keeps a phone's earlier seller after backdated entries are deleted", async () => {
   await travelTo(days[0])
   const { owner } = await startShop()
   const [device, ali] = [await aPhone(), await addParty(owner)]
@@ -168,11 +168,11 @@ test('a phone that came anew keeps the seller of its earlier days, whatever is d
   const late = { 'idempotency-key': 'late', 'x-made-at': `${days[1]}T10:00:00+05:00` }
   const sold = await expectOk<{ id: string }>(owner.post('/sales', sale, late))
   await expectOk(owner.post(`/sales/${sold.id}/void`, { reason }))
-  expect(await sellers(), 'a sale').toMatchObject([{ name: 'Ali', count: 1 }])
+  expect(await sellers(), 'after a backdated sale is deleted').toMatchObject([{ name: 'Ali', count: 1 }])
 
   await sell(owner, sale)
   const purchased_at = `${days[1]}T10:00:00+05:00`
   const again = await buy(owner, { devices: [{ device, cost: 38_000 }], purchased_at })
   await expectOk(owner.post(`/purchases/${again.id}/void`, { reason }))
-  expect(await sellers(), 'a purchase').toMatchObject([{ name: 'Ali', count: 1 }])
+  expect(await sellers(), 'after a backdated purchase is deleted').toMatchObject([{ name: 'Ali', count: 1 }])
 })

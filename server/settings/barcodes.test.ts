@@ -9,7 +9,7 @@ test.each([
   { rule: 'a start that was passed already', change: {}, next: 'HR000002' },
   { rule: 'EAN-13, without the letters', change: { type: 'ean13', prefix: 'A89' }, next: '8900000000029' },
   { rule: 'a code that was typed by hand', change: { start_number: 77 }, next: 'HR000078' },
-])('the barcode that the card foretells is the one given: $rule', async ({ change, next }) => {
+])('the barcode settings show the barcode that the next phone will get: $rule', async ({ change, next }) => {
   const { owner } = await startShop()
   await enterItem(owner)
   await enterPhone(owner, { barcode: 'HR000077' })
@@ -19,14 +19,14 @@ test.each([
   expect((await owner.get('/barcodes/lookup?code=VQ000001')).body.kind).toBe('item')
 })
 
-test('by IMEI, a phone carries its own and an item the next number', async () => {
+test('if barcodes are set to IMEI, a phone gets its own IMEI and an item the next number', async () => {
   const { owner } = await startShop()
   await expectOk(owner.patch('/barcodes/settings', { ...choices, value_mode: 'imei' }))
   const phone = await enterPhone(owner)
   expect([phone.barcode, (await enterItem(owner)).barcode]).toEqual([phone.imei1, 'HR000001'])
 })
 
-test('a test label carries a code that scans back, and uses up no number', async () => {
+test('a test label shows a barcode without using up a number', async () => {
   const { owner } = await startShop()
   const { barcode } = await enterPhone(owner)
   expect((await owner.get('/barcodes/test-label?type=qr')).body).toContain(barcode)
@@ -36,7 +36,7 @@ test('a test label carries a code that scans back, and uses up no number', async
 
 const pattern = { digits: [...'PQWERTYUIO'], lakh: 'L', thousand: 'T', hundred: '', style: 'short' }
 
-test('the preview writes prices as a sticker will, and names the signs that mean two things', async () => {
+test('the preview of price codes matches the printed sticker, and reports ambiguous letters', async () => {
   const { owner } = await startShop()
   const preview = (change = {}) =>
     owner.post('/labels/price-code/preview', { pattern: { ...pattern, ...change }, amounts: [45_000, 950] })
@@ -59,7 +59,7 @@ test.each([
   { query: 'kind=sticker&size=38x25', page: 'size: 38mm 25mm' },
   { query: 'kind=receipt', page: 'width: 80mm' },
   { query: 'kind=a4&lang=ur', page: 'size: A4' },
-])('the test page for $query is of that size', async ({ query, page }) => {
+])('the printer test page for $query has the matching paper size', async ({ query, page }) => {
   const { owner } = await startShop()
   expect((await owner.get(`/labels/printer-test?${query}`)).body).toContain(page)
 })

@@ -54,7 +54,7 @@ beforeEach(async () => {
 const run = async (statement: ReturnType<typeof sql>) =>
   (await testApp()).database.transaction((tx) => tx.run(statement))
 
-/** A running server does this every few minutes. */
+/** Schedules the daily messages again, as a running server does every few minutes. */
 const repairSchedule = async () =>
   scheduleDailyMessagesOfAllShops((await testApp()).database, async () => true)
 
@@ -89,7 +89,7 @@ const sellTo = async (owner: TestUser, phone = '03214445556') =>
     paid: 40_000,
   })
 
-test('a sale and a payment reach owner and customer through the gateway and the mail server, once', async () => {
+test('messages about a sale and a payment are sent to the owner and the customer exactly once', async () => {
   const server = await startServer()
   const { owner, hire } = await startShop()
   await wish(owner, {
@@ -131,7 +131,7 @@ test('a sale and a payment reach owner and customer through the gateway and the 
   ])
 })
 
-test("without services messages wait, and a seller's price is for those who may know it", async () => {
+test("without a gateway, messages wait to be sent by hand, and other salesmen can't read a purchase price", async () => {
   const server = await startServer({ isSetUp: false })
   const shop = await startShop()
   const [buyer, other] = [await shop.hire('salesman'), await shop.hire('salesman')]
@@ -159,7 +159,7 @@ test("without services messages wait, and a seller's price is for those who may 
   })
 })
 
-test('the message of a bill names phones alike once, with their count', async () => {
+test('the message about a bill lists equal phones as one line with their count', async () => {
   const { owner } = await startShop()
   await wish(owner, { customer_on_sale_whatsapp: true, seller_on_purchase_whatsapp: true })
   const lot = await buy(owner, {
@@ -178,7 +178,7 @@ test('the message of a bill names phones alike once, with their count', async ()
   ])
 })
 
-test('what fails says so and is tried again, unless it was sent by hand or its bill deleted', async () => {
+test('a failed message is reported and retried, unless it was sent by hand or its bill was deleted', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => logged.mockRestore())
   const server = await startServer({ mailPassword: 'a wrong one' })
@@ -211,7 +211,7 @@ test('what fails says so and is tried again, unless it was sent by hand or its b
   expect(await toldAtHome()).toBe(2)
 })
 
-test('what a shop sends beyond the limit of a day waits to be sent by hand; other shops and sign-in codes still go', async () => {
+test("messages above a shop's daily limit must be sent by hand, without affecting other shops and sign-in codes", async () => {
   const server = await startServer()
   const [busy, other] = [await startShop(), await startShop()]
   for (const { owner } of [busy, other]) await wish(owner, { customer_on_sale_whatsapp: true })
@@ -239,7 +239,7 @@ test('what a shop sends beyond the limit of a day waits to be sent by hand; othe
   expect(gateway.texts.map(({ phone }) => phone)).not.toContain('923210000003')
 })
 
-test('a server without services leaves the messages to the one that has them', async () => {
+test('a server without a gateway leaves the messages to a server that has one', async () => {
   const [other, server] = [await startServer({ isSetUp: false }), await startServer()]
   const another = await startServer({ isSetUp: false })
   const { owner } = await startShop()
@@ -251,7 +251,7 @@ test('a server without services leaves the messages to the one that has them', a
   expect([gateway.texts.length, await listOf(owner)]).toMatchObject([1, [{ status: 'sent' }]])
 })
 
-test('what left without an answer is not sent again by itself', async () => {
+test("a message isn't retried if the connection broke after it was sent", async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => logged.mockRestore())
   const server = await startServer()
@@ -271,7 +271,7 @@ test('what left without an answer is not sent again by itself', async () => {
   expect(logged.mock.calls).toEqual(Array(2).fill([expect.stringMatching(`^2025-03-03T.* shop ${id}: .+`)]))
 })
 
-test('a bill waits a day for a gateway that is gone, a reminder comes anew the next day', async () => {
+test("if the gateway is down, a bill's message is retried for a day, and a reminder is sent the next day", async () => {
   const server = await startServer()
   const { owner } = await startShop()
   await travelTo('2025-03-01', '12:00')
@@ -318,7 +318,7 @@ test('a message whose server stopped while sending it is not sent again', async 
   ])
 })
 
-test('the night report goes once a day: with two servers, over a restart, at another hour, and not from the bin', async () => {
+test('the daily report is sent once a day, despite two servers, a restart or a new time, and not to a deleted shop', async () => {
   const shop = await startShop()
   const { owner } = shop
   const servers = [await startServer(), await startServer()]
@@ -343,7 +343,7 @@ test('the night report goes once a day: with two servers, over a restart, at ano
     expect(gateway.texts[0]!.text).toContain(line)
   expect(await listOf(await shop.hire('manager'))).toEqual([])
 
-  // The server stopped before it could mark the job as finished.
+  // Simulates a server that stopped before it could mark the job as finished.
   await run(
     sql`update later_job set due_at = '2025-03-03', claim_id = gen_random_uuid() where key = '2025-03-03'`,
   )
@@ -362,7 +362,7 @@ test('the night report goes once a day: with two servers, over a restart, at ano
   await bin(null)
   expect(await daysReportedBy('2025-03-06', '23:01')).toEqual(['03', '04', '06'])
 
-  // After midnight, the report is about the day before.
+  // A report that is sent after midnight covers the day before.
   await wish(owner, { owner_daily_report_whatsapp: true, daily_report_time: '01:00' })
   await daysReportedBy('2025-03-07', '01:01')
   expect(await daysReportedBy('2025-03-08', '01:01')).toEqual(['03', '04', '06', '07'])
@@ -370,7 +370,7 @@ test('the night report goes once a day: with two servers, over a restart, at ano
   expect(await daysReportedBy('2025-03-09', '23:30')).toHaveLength(4)
 })
 
-test('a computer that starts in 2015 because its battery is empty sends no hisaab of that year', async () => {
+test('a server that starts with its clock in 2015 sends no daily report for that year', async () => {
   const warning = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => warning.mockRestore())
   const { owner } = await startShop()
@@ -387,7 +387,7 @@ test('a computer that starts in 2015 because its battery is empty sends no hisaa
   expect(gateway.texts.map(({ text }) => text.match(/hisaab of \S+/)![0])).toEqual(['hisaab of 20-03-2025'])
 })
 
-test('a khata that has sat for the days is reminded, and again after as many', async () => {
+test('a reminder is sent when a khata has been unpaid for the set number of days, and again after as many days', async () => {
   const servers = [await startServer(), await startServer()]
   const { owner } = await startShop()
   await travelTo('2025-03-01', '12:00')
@@ -403,7 +403,7 @@ test('a khata that has sat for the days is reminded, and again after as many', a
   expect(gateway.texts[0]).toEqual({ phone: '923214445556', text: expect.stringContaining('Rs. 5,000') })
 })
 
-test('what is due by a day is reminded by itself: one message a person and day, whatever he owes for', async () => {
+test('a customer gets at most one reminder a day for all his due loans, installments and udhaar', async () => {
   const server = await startServer()
   const { owner } = await startShop()
   await travelTo('2025-03-01', '12:00')
@@ -439,7 +439,7 @@ test('what is due by a day is reminded by itself: one message a person and day, 
   ])
 })
 
-test("today's report goes at once to what is saved, and a second tap sends no copy", async () => {
+test("the owner can send today's report immediately, and a second request sends no copy", async () => {
   const server = await startServer()
   const shop = await startShop()
   expect((await server.reportNow(shop)).code).toBe('no_owner_address')
@@ -453,7 +453,7 @@ test("today's report goes at once to what is saved, and a second tap sends no co
 })
 
 // This test must be the last: its entries are in the future of the other tests.
-test('a clock that ran 40 days ahead for a moment puts off neither reports nor reminders nor what is tried again', async () => {
+test("reports, reminders and retries aren't delayed after the server's clock was 40 days ahead for a moment", async () => {
   const { owner } = await startShop()
   await travelTo('2027-03-01', '12:00')
   await sellTo(owner)

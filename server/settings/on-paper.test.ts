@@ -25,7 +25,7 @@ const filledIn = {
   terms: 'No return after a week',
 } satisfies SettingsChanges
 
-test('what the owner fills in stands on the bill, until he switches it off', async () => {
+test("a bill shows the shop's details from the settings, except for those that are switched off", async () => {
   const { owner } = await startShop()
   const change = (changes: SettingsChanges) => expectOk(owner.patch('/shops/current', changes))
   await change({

@@ -5,10 +5,10 @@ import { createUploadForm, sendRequest, startShop } from '../testing/shop.ts'
 const png = (content: string) =>
   Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.from(content)])
 
-test('a card saves its own fields and leaves the others alone', async () => {
+test("saving some settings doesn't change the other settings", async () => {
   const { id, owner } = await startShop('Hall Road Mobiles')
   const read = async () => (await owner.get('/shops/current')).body
-  // The number with which the owner signed up.
+  // The default phone is the number with which the owner signed up.
   const phone = expect.stringMatching(/^03\d{9}$/)
   expect(await read()).toEqual({
     ...defaultSettings,
@@ -64,14 +64,14 @@ test.each([
     'price_code',
     { price_code: { digits: [...'QWERTYUIOP'], lakh: 'L', thousand: 'L', hundred: 'H', style: 'short' } },
   ],
-])('a wrong %s is named, and nothing is saved', async (field, change) => {
+])('an invalid %s is rejected with the name of the field, and nothing is saved', async (field, change) => {
   const { owner } = await startShop()
   const answer = await owner.patch('/shops/current', { ...change, city: 'Multan' })
   expect(answer).toMatchObject({ status: 422, body: { error: { details: { field } } } })
   expect((await owner.get('/shops/current')).body.city).toBe('Lahore')
 })
 
-test('salesmen read the settings without the codes that hide the cost, and change none', async () => {
+test("a salesman can't change the settings, or read the code word for costs and the owner's CNIC", async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   await owner.patch('/shops/current', {
@@ -85,7 +85,7 @@ test('salesmen read the settings without the codes that hide the cost, and chang
   expect((await salesman.patch('/shops/current', { name: 'Mine now' })).code).toBe('forbidden')
 })
 
-test("a shop's pictures are its own", async () => {
+test("another shop can't open a shop's pictures, and files that are no images or too large are rejected", async () => {
   const { owner, hire } = await startShop()
   const { owner: stranger } = await startShop()
   const salesman = await hire('salesman')
@@ -107,7 +107,7 @@ test("a shop's pictures are its own", async () => {
   expect((await salesman.post('/files', {})).code).toBe('no_file')
 })
 
-test('a new logo takes the place of the old one, and can be taken away', async () => {
+test('a new logo replaces the old one, and only the owner can delete the logo', async () => {
   const { owner, hire } = await startShop()
   const upload = async (content: string) =>
     owner.post('/shops/current/logo', ...(await createUploadForm(png(content), 'logo.png')))
@@ -124,7 +124,7 @@ test('a new logo takes the place of the old one, and can be taken away', async (
   expect((await (await hire('manager')).delete('/shops/current/logo')).code).toBe('forbidden')
 })
 
-test('a receipt carries the texts and tax numbers that the owner filled in, in whichever language he has them', async () => {
+test("a receipt shows the shop's tax numbers and footer, even if the footer was entered in another language", async () => {
   const { owner } = await startShop()
   await owner.patch('/shops/current', {
     ntn: '1234567-8',

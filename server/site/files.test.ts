@@ -32,14 +32,17 @@ test.each([
     '<loc>https://shop.example/fbr-guide</loc><lastmod>2027-01-05</lastmod>',
   ],
   ['/llms.txt', 'text/plain', '- Website: https://shop.example/welcome\n'],
-])('%s is %s and names the address that was set, never the one asked for', async (path, type, part) => {
-  const { server, read } = await openSite({ SITE_UPDATED: '2027-01-05' })
-  expect((await server.inject(path)).headers['content-type']).toContain(type)
-  expect(await read(path)).toContain(part)
-  expect(await read(path)).not.toMatch(/stranger|undefined/)
-})
+])(
+  '%s is %s and contains the configured public URL, never the host of the request',
+  async (path, type, part) => {
+    const { server, read } = await openSite({ SITE_UPDATED: '2027-01-05' })
+    expect((await server.inject(path)).headers['content-type']).toContain(type)
+    expect(await read(path)).toContain(part)
+    expect(await read(path)).not.toMatch(/stranger|undefined/)
+  },
+)
 
-test('the Android app is promised only while it is there', async () => {
+test('the website offers the Android app only if its file exists', async () => {
   const { read, graph, addApp } = await openSite()
   for (const path of ['/', '/llms.txt']) expect(await read(path)).not.toMatch(/app\.apk|Android app and/)
   await addApp()
@@ -47,7 +50,7 @@ test('the Android app is promised only while it is there', async () => {
   expect((await graph())[1].downloadUrl).toBe('https://shop.example/app.apk')
 })
 
-test("the provider's name stays text, whatever signs it has", async () => {
+test("special characters and HTML in the provider's name are escaped", async () => {
   const name = 'A$& "B" </script><i>'
   const { read, graph } = await openSite({ VITE_PROVIDER_COMPANY: name, VITE_PROVIDER_SITE: 'maker.example' })
   expect(await read('/')).not.toContain('<i>')
@@ -56,7 +59,7 @@ test("the provider's name stays text, whatever signs it has", async () => {
   expect(software.publisher['@id']).toBe(organization['@id'])
 })
 
-test("a customer's link is hidden from search engines, and advertises nothing", async () => {
+test("a customer's link is hidden from search engines, and has none of the website's meta tags", async () => {
   const { read } = await openSite()
   for (const path of ['/b/a-token', '/r/a-token']) {
     expect(await read(path)).toContain('<meta name="robots" content="noindex" />')

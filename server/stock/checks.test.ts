@@ -7,7 +7,7 @@ test.each([
   { result: 'non_pta', pta_status: 'non_pta', sim_time_months: 3 },
   { result: 'blocked', pta_status: 'jv', sim_time_months: 3 },
 ])(
-  'the regulator’s answer $result leaves a JV phone $pta_status, and stands in its history',
+  'a PTA check with the result $result sets a JV phone to $pta_status, and is added to its history',
   async ({ result, ...after }) => {
     const { owner } = await startShop()
     const { id } = await enterPhone(owner, { pta_status: 'jv', sim_time_months: 3 })
@@ -19,7 +19,7 @@ test.each([
   },
 )
 
-test('a lock found still on takes a phone off the list for sale, until a later check clears it', async () => {
+test('a phone with an active lock is not for sale until a later check clears the lock', async () => {
   const { owner } = await startShop()
   const { id } = await enterPhone(owner, { condition: 'used' })
   const check = (checks: object) => owner.post(`/devices/${id}/lock-check`, { checks, note: null })
@@ -49,7 +49,7 @@ test.each([
   expect(body.error).toMatchObject({ code, message_en: expect.stringContaining('Galaxy A15') })
 })
 
-test('a model is known by the newest value of each kind among the shop’s own units', async () => {
+test('the suggested details of a model are the latest values from the shop’s own units', async () => {
   const [{ owner }, other] = [await startShop(), await startShop()]
   const path = `/devices/model-specs/${(await findModel()).model_id}`
   await enterPhone(owner, { model_number: 'SM-A155F', ram_gb: 4, specs: { nfc: false, battery_mah: 5000 } })

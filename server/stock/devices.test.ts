@@ -25,7 +25,7 @@ import { travelTo } from '../testing/worked-example.ts'
 
 const laptop = { category: 'laptop', imei1: null } as const
 
-test('opening stock is capital, and own barcodes count on over items, typed codes and branches', async () => {
+test('old stock is booked as equity, and barcodes continue one sequence across units, items and branches', async () => {
   const { id, owner, openBranch } = await startShop()
   const phone = await enterPhone(owner, {
     accessories: [{ kind: 'charger', came_with: false, pending_from: 'vendor' }],
@@ -47,7 +47,7 @@ test('opening stock is capital, and own barcodes count on over items, typed code
   await checkBooks(id)
 })
 
-test('what cannot be a new unit is refused and leaves nothing', async () => {
+test('an invalid or duplicate unit is rejected, and nothing is booked', async () => {
   const { id, owner } = await startShop()
   const held = await enterPhone(owner, { imei2: newImei() })
   await enterPhone(owner, { ...laptop, serial: 'C02-AB-1234' })
@@ -74,7 +74,7 @@ test('what cannot be a new unit is refused and leaves nothing', async () => {
   expect(await readLedger(id)).toEqual({ inventory: 80_000, equity: -80_000 })
 })
 
-test('every card counts the list that it opens, and filters and words find their units', async () => {
+test('stock filters and search return the matching units, and the stock summary counts them', async () => {
   const { owner } = await startShop()
   const plain = await enterPhone(owner, { location: 'Rack 50%' })
   const faulty = await enterPhone(owner, {
@@ -115,7 +115,7 @@ test('every card counts the list that it opens, and filters and words find their
   expect((await owner.get('/devices/options')).body.faults.slice(-2)).toEqual(['dead', 'no torch'])
 })
 
-test("a bill's units are listed as they are now, also once they have left, and to its own shop alone", async () => {
+test('the units of a bill are listed even after they were sold, but not for another shop', async () => {
   const { owner } = await startShop()
   const purchase = await buy(owner, { devices: [await phoneLine(), await phoneLine()] })
   await enterPhone(owner)
@@ -128,7 +128,7 @@ test("a bill's units are listed as they are now, also once they have left, and t
   expect(await listOf((await startShop()).owner, sale)).toEqual([])
 })
 
-test('each phone has its own seller, buyer, box and history, also beside another one on the same bill', async () => {
+test('sellers, buyers, box items and histories of phones on the same bill are not mixed up', async () => {
   const { id, owner, hire } = await startShop()
   const usman = await hire('salesman')
   const [hamza, madina, ali, sana] = [
@@ -209,11 +209,11 @@ test('each phone has its own seller, buyer, box and history, also beside another
   ])
   const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
   await expectOk(owner.post('/returns/sale', back))
-  expect(await pending(), 'her other phone has come back').toHaveLength(5)
+  expect(await pending(), 'the cable for her other phone is still pending').toHaveLength(5)
   await checkBooks(id)
 })
 
-test('days in stock begin when a unit comes in, whatever is noted on it later, and end when it leaves', async () => {
+test('days in stock count from the arrival of a unit to its sale, whatever is edited in between', async () => {
   const { owner } = await startShop()
   await travelTo('2026-01-01')
   const old = await enterPhone(owner)
@@ -237,7 +237,7 @@ test('days in stock begin when a unit comes in, whatever is noted on it later, a
   expect(sheet.match(/,(9|20|30)\r/g)).toEqual([',30\r', ',9\r', ',20\r'])
 })
 
-test('no read tells a salesman a cost', async () => {
+test('a salesman sees no costs of units and items', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner, { cost_price: 41_777.77 })
@@ -258,7 +258,7 @@ test('no read tells a salesman a cost', async () => {
   expect((await salesman.get('/devices?cost_max=1')).body).toHaveLength(1)
 })
 
-test("a scanned code finds its goods, and a maker's or dealer's code only while one has it", async () => {
+test('a scanned code finds its unit or item, unless several have the same manufacturer or dealer code', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { imei2: newImei(), serial: 'R5-8N12', manufacturer_code: '8806095' })
   const item = await enterItem(owner, { supplier_skus: [{ sku: 'hx-9' }] })

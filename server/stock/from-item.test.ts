@@ -7,7 +7,7 @@ test.each([
   { cost: null, books: { inventory: 1700 } },
   { cost: 800, books: { inventory: 1650, 'expense:stock_loss': 50 } },
   { cost: 900, books: { inventory: 1750, other_income: -50 } },
-])('a counted watch becomes a unit at the cost $cost, once', async ({ cost, books }) => {
+])('a watch that is kept by count can be turned into a unit once (cost: $cost)', async ({ cost, books }) => {
   const { id, owner } = await startShop()
   const item = await enterItem(owner, { category: 'watch', opening_qty: 2, opening_cost: 850 })
   const identity = {
@@ -19,7 +19,7 @@ test.each([
   expect((await make(item)).body).toMatchObject({ status: 'in_stock', cost_price: cost ?? 850 })
   expect((await make(item)).code).toBe('duplicate_imei')
   expect((await make(await enterItem(owner, { opening_qty: 0 }))).code).toBe('not_a_unit_kind')
-  // Without an id the screen offers no undoing, which would count the watch twice.
+  // The entry has no id, so the screen offers no undo: it would count the watch twice, as a piece and as a unit.
   expect((await owner.get(`/accessories/${item.id}/timeline`)).body[0]).toMatchObject({
     id: null,
     qty_after: 1,
@@ -28,7 +28,7 @@ test.each([
   await checkBooks(id)
 })
 
-test('a charger that the seller owes and the buyer was promised is delivered to each by itself', async () => {
+test('a missing charger is marked as delivered separately for the seller who owes it and the buyer who gets it', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner, {
     accessories: [{ kind: 'charger', came_with: false, pending_from: 'vendor', expected_at: '2020-01-01' }],
@@ -49,7 +49,7 @@ test('a charger that the seller owes and the buyer was promised is delivered to 
   expect(await pending()).toMatchObject([{ pending_from: 'vendor' }])
   const now = await bill()
   expect(now.lines).toMatchObject([{ accessories_given: ['charger'], accessories_pending: [] }])
-  expect(now.bill_token, 'an edit that began before would owe it again').not.toBe(sold.bill_token)
+  expect(now.bill_token, 'the delivery makes an edit that began earlier stale').not.toBe(sold.bill_token)
   await deliver({})
   expect(await pending()).toEqual([])
   expect((await deliver({})).code).toBe('not_pending')

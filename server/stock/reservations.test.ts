@@ -3,7 +3,7 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import { addParty, aSale, enterPhone, unitLine } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
-test('a unit is kept for one customer, whichever till is first, until it is released', async () => {
+test('a unit can be reserved only once, and is not sold to anybody else until it is released', async () => {
   const { owner, hire } = await startShop()
   const phone = await enterPhone(owner)
   const path = `/devices/${phone.id}`

@@ -37,7 +37,8 @@ export async function checkBooks(shop: string) {
       left join journal_line on journal_line.shop_id = party.shop_id and party_id = party.id
       where party.shop_id = ${shop} group by party.shop_id, party.id
       having balance_paisa <> coalesce(sum(debit_paisa - credit_paisa), 0)`)
-    // What is settled of a debt must match its settlements. A credit must not pay others while its own document is owed.
+    // The settled part of a debt must match its settlements. A document's credit must not pay other debts while the document
+    // itself is unpaid.
     const wrongDebts = await tx.list(sql`
       select document_no, amount_paisa, settled_paisa, paid, used from debt
       cross join lateral (
@@ -46,7 +47,7 @@ export async function checkBooks(shop: string) {
         from settlement where settlement.shop_id = debt.shop_id and document_id in (debit_id, credit_id)
       ) part
       where shop_id = ${shop} and (settled_paisa <> paid - used or used > 0 and due_paisa > 0)`)
-    // A live payment must have a debt of its amount, and must not pay more. A voided one must have none.
+    // A live payment must have a debt of the same amount, and must not pay more than that. A voided payment must have no debt.
     const wrongPayments = await tx.list(sql`
       select payment.no from payment left join debt on debt.shop_id = payment.shop_id and document_id = payment.id
       where payment.shop_id = ${shop}

@@ -31,7 +31,7 @@ import { newPhoneNumber, startShop, type TestShop, type TestUser, testApp } from
 /** These routes need another kind of sign-in, or their answers don't depend on a shop. */
 const routesWithoutShop = /^\/(admin|documents|files)\//
 
-test('for another business on the same server a shop is not there: nothing of it is read, counted or undone', {
+test('another business on the same server can’t read, count or undo any record of a shop', {
   timeout: 300_000,
 }, async () => {
   const listsWhenAlone = await readLists(await startShop('Hall Road'))
@@ -70,7 +70,7 @@ test('for another business on the same server a shop is not there: nothing of it
 })
 
 // This test must come second, because the first one needs a database that contains no other shop with the same bill numbers yet.
-test('a salesman and a technician ask every address, in every form, and read no cost and no profit', {
+test('no GET route shows a cost or profit to a salesman or technician, whatever options he sends', {
   timeout: 300_000,
 }, async () => {
   const { shop, figures, gaps: placeholders, query, labelled } = await startShopWithCosts()
@@ -110,8 +110,8 @@ test('a salesman and a technician ask every address, in every form, and read no 
 })
 
 /**
- * Reads every list and report of a shop without trade. Ids and times are left out. The words are sorted, because the order of
- * some rows depends on their ids.
+ * Reads every list and report of a shop in which nothing has happened yet. Ids and times are left out. The words are sorted,
+ * because the order of some rows depends on their ids.
  */
 async function readLists({ id, owner }: TestShop) {
   const today = shopDay(new Date())

@@ -64,7 +64,7 @@ export async function addDocument(
         await reverseEntries(tx, asker, document.id, { kind: 'void', reason: 'a mistake' })
         await deleteDebt(tx, asker, document.id)
       }),
-    /** The amount that is still owed, in rupees. Negative: it is owed in the other direction. */
+    /** The amount that is still owed, in rupees. Negative: the other side owes it. */
     async open() {
       const debt = await database.snapshot((tx) => findDebt(tx, shop.id, document.id))
       return (debt!.due_paisa - debt!.credit_paisa) / 100

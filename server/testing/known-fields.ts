@@ -4,7 +4,7 @@ import { api } from '../../contract/api.ts'
 
 const routes = Object.entries<RouteContract>(api)
   .map(([name, { body }]) => ({ name, body, pattern: RegExp(`^${name.replace(/:\w+/g, '[^/]+')}$`) }))
-  // `POST /payments/settle` comes before `POST /payments/:id`.
+  // Fixed paths must match first: `POST /payments/settle` comes before `POST /payments/:id`.
   .sort((a, b) => a.name.split(':').length - b.name.split(':').length)
 
 /**

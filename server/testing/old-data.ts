@@ -13,7 +13,7 @@ export async function replaceByOldData(database: Database) {
       select 'table if exists ' || oid::regclass as name from pg_class
       where relkind = 'r' and relnamespace = current_schema()::regnamespace
       union all
-      -- The tests' own clock stays.
+      -- Keep the function now(), which returns the time that a test has set.
       select 'function if exists ' || oid::regprocedure from pg_proc
       where pronamespace = current_schema()::regnamespace and proname <> 'now'`)
     await tx.script(existingParts.map(({ name }) => `drop ${name} cascade;`).join('\n'))

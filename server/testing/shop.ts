@@ -255,8 +255,8 @@ function createTestUser(shop: string, id: string, token: string): TestUser {
 }
 
 /**
- * Sends a request without a sign-in, or with the given token, from any device and IP address. It may have fields that the contract
- * doesn't know, as the requests of an older screen.
+ * Sends a request without a sign-in, or with the given token, from any device and IP address. It may have fields that the
+ * contract doesn't know, like the requests of an older version of the app.
  */
 export async function sendRequest(
   path: string,

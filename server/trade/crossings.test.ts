@@ -20,12 +20,12 @@ import {
 import { startShop, testApp } from '../testing/shop.ts'
 import { days, travelTo } from '../testing/worked-example.ts'
 
-/* Where one kind of paper meets another. */
+/* Tests of documents that affect each other: sales, purchases, returns, exchanges, transfers. */
 
 const reason = 'Typed wrong'
 const easypaisa = { method: 'online', bank: 'Easypaisa' } as const
 
-/** What each account gained on each day. */
+/** Lists by how much each money account changed on each day, in rupees. */
 async function moneyByDay(shop: string) {
   const { database } = await testApp()
   const rows = await database.snapshot((tx) =>
@@ -42,7 +42,7 @@ test.each([
   { paid: 25_000, money: [`${days[0]} cash -10000`, `${days[1]} easypaisa -15000`] },
   { paid: 4_000, money: [`${days[0]} cash -10000`, `${days[1]} cash 6000`] },
 ])(
-  'a purchase paid from two accounts on two days, edited to $paid, leaves the closed one as it was counted',
+  'changing the paid amount of a purchase to $paid leaves the cash of a closed day unchanged',
   async (edit) => {
     await travelTo(days[0])
     const { id, owner } = await startShop()
@@ -58,7 +58,7 @@ test.each([
   },
 )
 
-test('pieces that were kept for a customer are his again when his bill is deleted, and an edit takes only what it sells', async () => {
+test('pieces reserved for a customer are reserved again if his bill is deleted or edited to fewer pieces', async () => {
   const { id, owner, ali, cable } = await startStockedShop()
   await expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id: ali.id, qty: 4 }))
   const free = async () =>
@@ -75,9 +75,9 @@ test('pieces that were kept for a customer are his again when his bill is delete
   await checkBooks(id)
 })
 
-/** Sold, bought back, sold again and returned: on the shelf, but as the second buyer brought it. */
+/** The phone was sold, bought back, sold again and returned by its second buyer, so it is on the shelf. */
 test.each(['first sale', 'purchase', 'second sale', 'return'])(
-  'whatever is told of a phone’s papers beforehand holds when they are deleted or edited: its %s',
+  'the delete check predicts whether deleting or editing a phone’s %s succeeds',
   async (name) => {
     for (const isEdit of [false, true]) {
       const { id, owner, phone, cable } = await startStockedShop()
@@ -117,7 +117,7 @@ test.each(['first sale', 'purchase', 'second sale', 'return'])(
   },
 )
 
-test('two bills that each took the same pieces, with an undone return between them, can both be deleted', async () => {
+test('two sales of the same pieces can both be deleted after the return between them was deleted', async () => {
   const { id, owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 2 })
   await buy(owner, { misc: [itemLine(cable, 2, 150)] })
@@ -137,7 +137,7 @@ test('two bills that each took the same pieces, with an undone return between th
   await checkBooks(id)
 })
 
-test('a sale holds whose phone the branch has bought back and sold again, until that sale is deleted', async () => {
+test('a sale can’t be deleted, edited or returned while another branch has bought or resold its phone', async () => {
   const shop = await startShop()
   const { owner } = shop
   const branch = await shop.openBranch()
@@ -173,7 +173,7 @@ test('the bill of a phone sold from amanat can be edited', async () => {
   await checkBooks(id)
 })
 
-test('goods that went to the branch and came back are corrected, and go back to their seller', async () => {
+test('a unit’s cost can be corrected, and its purchase returned, after a transfer to a branch was undone', async () => {
   const shop = await startShop()
   const { owner } = shop
   const branch = await shop.openBranch()
@@ -199,7 +199,7 @@ test('goods that went to the branch and came back are corrected, and go back to 
   }
 })
 
-test('a partly returned purchase is corrected as far as it still stands', async () => {
+test('after a partial return, cost and payment of a purchase can only be corrected for the remaining goods', async () => {
   const { id, owner } = await startShop()
   const bill = await buy(owner, { devices: [await phoneLine(40_000), await phoneLine(30_000)], paid: 10_000 })
   const [kept, gone] = bill.lines
@@ -222,7 +222,7 @@ test('a partly returned purchase is corrected as far as it still stands', async 
   await checkBooks(id)
 })
 
-test('what was paid is corrected beside a seller’s refund, and the rest is owed again', async () => {
+test('lowering the paid amount of a purchase after a seller’s refund makes the shop owe the difference', async () => {
   const { id, owner } = await startShop()
   const bill = await buy(owner, { devices: [await phoneLine(40_000), await phoneLine(30_000)], paid: 70_000 })
   const back = { purchase_id: bill.id, line_ids: [bill.lines[1]!.id], refund_amount: 30_000 }
@@ -234,7 +234,7 @@ test('what was paid is corrected beside a seller’s refund, and the rest is owe
 })
 
 test.each(['khata', 'paid'])(
-  'an exchange whose trade-in was corrected (%s) is deleted without a trace',
+  'deleting an exchange restores the ledger, also after the price of the trade-in was corrected (%s)',
   async (mode) => {
     const { id, owner, ali, phone } = await startStockedShop()
     const before = await readLedger(id)
@@ -256,7 +256,7 @@ test.each(['khata', 'paid'])(
   },
 )
 
-test('of two tills that sell, lend, reserve or send one unit or the last piece at once, one wins and the other reads why', {
+test('if two tills sell, lend, reserve or transfer the same goods at the same time, exactly one succeeds', {
   timeout: 120_000,
 }, async () => {
   const shop = await startShop()

@@ -24,7 +24,7 @@ import { reversePurchase } from './purchases/void.ts'
 import { bookSale } from './sales/book.ts'
 import { reverseSale } from './sales/void.ts'
 
-/** As another story's rule would call the doors. */
+/** Runs `work` in a transaction as the shop's owner, without an HTTP request. */
 async function asOwner<Result>(shop: TestShop, work: (tx: Transaction, asker: Asker) => Promise<Result>) {
   return (await testApp()).database.transaction(async (tx) => {
     const { business } = await tx.one<{ business: string }>(
@@ -43,7 +43,7 @@ async function asOwner<Result>(shop: TestShop, work: (tx: Transaction, asker: As
 
 const edit = { kind: 'correction', reason: 'A wrong price' } as const
 
-test('a corrected bill takes the goods and the day of the old one, and a unit keeps its record, check and box', async () => {
+test('an edited purchase keeps its date, and its phone keeps its record, ID check and box items', async () => {
   const shop = await startShop()
   const { owner } = shop
   const cable = await enterItem(owner, { opening_qty: 0 })
@@ -106,7 +106,7 @@ test('a corrected bill takes the goods and the day of the old one, and a unit ke
   await checkBooks(shop.id)
 })
 
-test('the two bills of an exchange pay each other, and neither is deleted alone', async () => {
+test('the trade-in of an exchange pays its sale, and its purchase can’t be deleted alone', async () => {
   const shop = await startShop()
   const { owner } = shop
   const party_id = (await addParty(owner)).id

@@ -14,7 +14,7 @@ import {
   saleReturnEntryLines,
 } from './entries.ts'
 
-/** By account, above 0 on the debit side. An entry that does not balance fails. */
+/** Adds up the lines per account. Debits are positive. Fails if the entry doesn't balance. */
 function sumUp(lines: JournalLine[]) {
   expect(sumOf(lines, (line) => line.amount)).toBe(0)
   const sums: Record<string, number> = {}
@@ -56,18 +56,21 @@ test.each<[string, Partial<SaleTotalsInput>, Partial<TaxSettings>, { party?: str
     ],
     ['wholly on udhaar', {}, {}, { party: 'Ali', paid: 0 }, { party: 50_000, sales: -50_000 }],
   ],
-)('the entry of a sale %s', (_, sums, shop, { party = null, paid }, entry) => {
-  const totals = calculateSaleTotals(
-    { units: [{ price: 500 }], misc: [], discount: 0, tax_rate: 0, ...sums },
-    shop,
-  )
-  const cash = paid ? 'drawer' : null
-  expect(
-    sumUp(saleEntryLines({ party, cashAccountId: cash, goodsLines: soldGoods, totals, paid })),
-  ).toMatchObject(entry)
-})
+)(
+  'the journal entry posts each amount to its account for a sale %s',
+  (_, sums, shop, { party = null, paid }, entry) => {
+    const totals = calculateSaleTotals(
+      { units: [{ price: 500 }], misc: [], discount: 0, tax_rate: 0, ...sums },
+      shop,
+    )
+    const cash = paid ? 'drawer' : null
+    expect(
+      sumUp(saleEntryLines({ party, cashAccountId: cash, goodsLines: soldGoods, totals, paid })),
+    ).toMatchObject(entry)
+  },
+)
 
-test('the entry of a purchase that is partly paid, from two accounts', () => {
+test('the journal entry of a purchase credits the money accounts for payments, and the seller for the unpaid part', () => {
   const purchase = {
     party: 'Hamza',
     goodsLines: goodsEntryLines('in', [phone], cables(300)),
@@ -145,6 +148,6 @@ test.each([
       item: -300,
     },
   },
-])('the entry of a return $rule', ({ lines, entry }) => {
+])('the journal entry posts each amount to its account for a return $rule', ({ lines, entry }) => {
   expect(sumUp(lines)).toEqual(entry)
 })

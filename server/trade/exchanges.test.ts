@@ -6,7 +6,7 @@ import { addParty, enterPhone, expectOk, phoneLine, sell, unitLine } from '../te
 import { startShop } from '../testing/shop.ts'
 import { readTradeState } from '../testing/trade-state.ts'
 
-/** The new phone cost 40,000, and 45,000 is asked. */
+/** Prepares an exchange, but doesn't send it. The new phone cost the shop 40,000, and its asking price is 45,000. */
 async function startExchange(value: number, price = 60_000) {
   const shop = await startShop()
   const { owner } = shop
@@ -26,7 +26,7 @@ test.each([
   { value: 70_000, paid: 0, refund: 4000, balance: -6000, how: 'exchange' },
   { value: 60_000, paid: 0, refund: 0, balance: 0, how: 'exchange' },
 ])(
-  'an old phone at $value for one at 60,000 leaves $balance, is made once, and deleted leaves all as before',
+  'a trade-in of $value for a phone at 60,000 leaves the balance $balance, and deletion restores all figures',
   async ({ value, balance, how, ...money }) => {
     const { shop, owner, request } = await startExchange(value)
     const before = await readTradeState(shop.id)
@@ -38,7 +38,10 @@ test.each([
     const { cash = 0, inventory } = (await readTradeState(shop.id)).ledger
     expect([cash, inventory]).toEqual([money.paid - money.refund, value])
     const { went_out, items } = (await owner.get('/reports/day')).body
-    expect(went_out, 'the shop bought no stock with it').toMatchObject({ stock: 0, returns: money.refund })
+    expect(went_out, 'money refunded in an exchange isn’t counted as a purchase of stock').toMatchObject({
+      stock: 0,
+      returns: money.refund,
+    })
     expect(items).toMatchObject([{ how }])
     expect((await owner.get(`/sales/${made.invoice_id}`)).body.balance_due).toBe(Math.max(0, balance))
     expect((await owner.post(`/sales/${made.invoice_id}/void`, why)).code).toBe('blocked')
@@ -50,7 +53,7 @@ test.each([
   },
 )
 
-test('an exchange whose answer was lost is found again by a form that shows the new balance', async () => {
+test('a retry with the same idempotency key returns the saved exchange, even if the amount from the khata differs', async () => {
   const { owner, ali, request } = await startExchange(45_000)
   await expectOk(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 5_000 }))
   const send = (money: object) =>
@@ -64,16 +67,19 @@ test('an exchange whose answer was lost is found again by a form that shows the 
 test.each([
   { value: 45_000, money: { paid: 15_000 }, bank: 15_000 },
   { value: 70_000, money: { refund: 10_000 }, bank: -10_000 },
-])('the difference of an exchange moves the bank that was named: $bank', async ({ value, money, bank }) => {
-  const { owner, request } = await startExchange(value)
-  await expectOk(
-    owner.post('/exchanges', { ...request, ...money, payment: { method: 'online', bank: 'HBL' } }),
-  )
-  const accounts = (await owner.get('/ledger/accounts')).body as CashAccount[]
-  expect(accounts.filter(({ balance }) => balance)).toMatchObject([{ name: 'Bank', balance: bank }])
-})
+])(
+  'the price difference of an exchange is booked on the chosen bank account: $bank',
+  async ({ value, money, bank }) => {
+    const { owner, request } = await startExchange(value)
+    await expectOk(
+      owner.post('/exchanges', { ...request, ...money, payment: { method: 'online', bank: 'HBL' } }),
+    )
+    const accounts = (await owner.get('/ledger/accounts')).body as CashAccount[]
+    expect(accounts.filter(({ balance }) => balance)).toMatchObject([{ name: 'Bank', balance: bank }])
+  },
+)
 
-test('what lies in the new phone’s box goes with it', async () => {
+test('in an exchange, the box items of the new phone are given to the customer', async () => {
   const { owner, request } = await startExchange(45_000)
   const boxed = await enterPhone(owner, { accessories: [{ kind: 'charger', came_with: true }] })
   const made = await expectOk<SavedExchange>(
@@ -90,7 +96,7 @@ test.each([
   { code: 'approval_required', price: 44_000, bySalesman: true },
   { code: 'duplicate_imei', price: 60_000, samePhone: true },
 ])(
-  'an exchange is refused as $code, and neither half is saved (%#)',
+  'an exchange rejected with $code saves neither its purchase nor its sale (%#)',
   async ({ code, price, more, bySalesman, samePhone }) => {
     const { shop, owner, phone, request } = await startExchange(45_000, price)
     if (samePhone) request.trade_in[0]!.device.imei1 = phone.imei1
@@ -101,7 +107,7 @@ test.each([
   },
 )
 
-test('the old phone names the bill on which it was sold, and a later payment holds the exchange', async () => {
+test('an exchange names the bill that sold the old phone, and can’t be deleted while a later payment exists', async () => {
   const { shop, owner, ali, request } = await startExchange(30_000)
   const old = await enterPhone(owner)
   const first = await sell(owner, { party_id: ali.id, devices: [unitLine(old, 45_000)] })

@@ -19,7 +19,7 @@ async function openOn(day: Day) {
   return owner
 }
 
-/** A phone for 45,000 that is not paid in full. */
+/** Sells a phone for 45,000 to a new customer, who pays 15,000 of it unless `sale` says otherwise. */
 async function owe(owner: TestUser, name: string, sale: Partial<SaleRequest>) {
   const { id: party_id } = await addParty(owner, name, {
     phone: `0300${name.length}${name.charCodeAt(0)}0000`.slice(0, 11),
@@ -28,7 +28,7 @@ async function owe(owner: TestUser, name: string, sale: Partial<SaleRequest>) {
   return party_id
 }
 
-/** What goes out on a day at eleven, each letter in the words that tell it from others. It is sent at once. */
+/** Sends the reminders of a day at 11:05. Returns each as its date, the customer's name and the phrases that show its kind. */
 async function lettersOf(owner: TestUser, day: Day) {
   await travelTo(day, '11:05')
   await (await testApp()).app.jobs.runDueJobs()
@@ -40,7 +40,7 @@ async function lettersOf(owner: TestUser, day: Day) {
   return waiting.map(({ body }) => [day.slice(5), ...body.match(telling)!].join(' ')).sort()
 }
 
-test('nobody is asked for what is not due, unless the user chooses him alone', async () => {
+test('reminders to all debtors skip amounts that aren’t due yet, but a selected customer is still reminded', async () => {
   const owner = await openOn('2031-01-10')
   const ali = await owe(owner, 'Ali', { due_date: '2031-02-10' })
   await owe(owner, 'Sana', { installments: { months: 3, first_due: '2031-01-24' } })
@@ -72,7 +72,7 @@ test('nobody is asked for what is not due, unless the user chooses him alone', a
   ])
 })
 
-test('a letter about a late installment names the old udhaar, too, and one that was slept through comes on its day', async () => {
+test('an installment reminder includes other udhaar, and is sent on the due day if the server was off the day before', async () => {
   const owner = await openOn('2031-03-01')
   const party_id = await owe(owner, 'Sana', { installments: { months: 3, first_due: '2031-03-20' } })
   await sell(owner, { party_id, devices: [unitLine(await enterPhone(owner), 60_000)], paid: 0 })
@@ -86,34 +86,37 @@ const cover = { misc: [{ description: 'Cover', qty: 1, unit_price: 2_000 }], pai
 test.each<{ story: string; phone: Partial<SaleRequest> }>([
   { story: 'on installments', phone: { installments: { months: 3, first_due: '2031-05-10' } } },
   { story: 'promised for May', phone: { due_date: '2031-05-10' } },
-])('who has paid what was due is not asked for it again, with a phone $story', async ({ phone }) => {
-  const owner = await openOn('2031-01-10')
-  const party_id = await owe(owner, 'Ali', phone)
-  const pay = (amount: number, more = {}) =>
-    expectOk(owner.post('/payments', { party_id, direction: 'in', amount, ...more }))
-  await travelTo('2031-03-01', '12:00')
-  const { id } = await sell(owner, { party_id, ...cover })
-  await travelTo('2031-03-02', '12:00')
-  await pay(2_000)
-  expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ status: 'paid', balance_due: 0 })
-  expect(await lettersOf(owner, '2031-03-10')).toEqual([])
+])(
+  'a customer isn’t reminded of a debt that he has paid, even if he still owes for a phone $story',
+  async ({ phone }) => {
+    const owner = await openOn('2031-01-10')
+    const party_id = await owe(owner, 'Ali', phone)
+    const pay = (amount: number, more = {}) =>
+      expectOk(owner.post('/payments', { party_id, direction: 'in', amount, ...more }))
+    await travelTo('2031-03-01', '12:00')
+    const { id } = await sell(owner, { party_id, ...cover })
+    await travelTo('2031-03-02', '12:00')
+    await pay(2_000)
+    expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ status: 'paid', balance_due: 0 })
+    expect(await lettersOf(owner, '2031-03-10')).toEqual([])
 
-  const loan = { purpose: 'lending', due_date: '2031-03-15' }
-  await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, ...loan }))
-  await travelTo('2031-03-15', '12:00')
-  await pay(5_000)
-  expect((await owner.get(`/payments/lending/${party_id}`)).body).toMatchObject({ lending: 0, due: null })
-  expect(await lettersOf(owner, '2031-03-17')).toEqual([])
-  // With nothing else due, what comes is for the phone.
-  await pay(1_000)
-  expect((await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]).toMatchObject({
-    balance: 29_000,
-    due: 0,
-    due_on: '2031-05-10',
-  })
-})
+    const loan = { purpose: 'lending', due_date: '2031-03-15' }
+    await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, ...loan }))
+    await travelTo('2031-03-15', '12:00')
+    await pay(5_000)
+    expect((await owner.get(`/payments/lending/${party_id}`)).body).toMatchObject({ lending: 0, due: null })
+    expect(await lettersOf(owner, '2031-03-17')).toEqual([])
+    // Nothing else is due, so this payment goes to the phone.
+    await pay(1_000)
+    expect((await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]).toMatchObject({
+      balance: 29_000,
+      due: 0,
+      due_on: '2031-05-10',
+    })
+  },
+)
 
-test('who has paid what was due is not asked for it again, also if his money has covered an older bill', async () => {
+test('a customer isn’t reminded of a debt that he has paid, even if an advance has covered an older bill', async () => {
   const owner = await openOn('2031-01-10')
   const party_id = await owe(owner, 'Ali', {})
   await sell(owner, { party_id, ...cover, due_date: '2031-05-10' })
@@ -127,7 +130,7 @@ test('who has paid what was due is not asked for it again, also if his money has
   expect(row).toMatchObject({ balance: 2_000, due: 0, due_on: '2031-05-10' })
 })
 
-test('who has paid what was due is not asked for it again, also if the shop still owed him more than that', async () => {
+test('a customer isn’t reminded of a debt that he has paid, even if the shop owed him more at that time', async () => {
   const owner = await openOn('2031-01-10')
   const party_id = await owe(owner, 'Ali', { due_date: '2031-05-10' })
   await sell(owner, { party_id, ...cover })
@@ -138,13 +141,13 @@ test('who has paid what was due is not asked for it again, also if the shop stil
   expect(row).toMatchObject({ balance: 30_000, due: 0, due_on: '2031-05-10' })
 })
 
-test('who has paid what was due is not asked for it again, also if he had borrowed money and the shop owed him for goods', async () => {
+test('a customer isn’t reminded of a debt that he has paid, even if he had len-den and the shop owed him for goods', async () => {
   const owner = await openOn('2031-01-10')
   const party_id = await owe(owner, 'Ali', { installments: { months: 3, first_due: '2031-01-10' } })
   await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, purpose: 'lending' }))
   await buy(owner, { party_id, devices: [await phoneLine(3_000)] })
   const readDue = async () => (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]!.due
-  // An installment of 10,000 and the loan, less what he gets for his phone.
+  // An installment of 10,000 and 5,000 of len-den, less the 3,000 that the shop owes Ali for his phone.
   expect(await readDue()).toBe(12_000)
   await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 12_000 }))
   await sell(owner, { party_id, ...cover, due_date: '2031-02-01' })
@@ -152,7 +155,7 @@ test('who has paid what was due is not asked for it again, also if he had borrow
   expect((await owner.get(`/payments/lending/${party_id}`)).body).toMatchObject({ lending: 0, due: null })
 })
 
-test('who is late with an installment is also asked for the next one when it is due, and then for nothing more', async () => {
+test('a reminder asks for the late and the due installment together, and for nothing after both are paid', async () => {
   const owner = await openOn('2031-02-10')
   const party_id = await owe(owner, 'Ali', { installments: { months: 3, first_due: '2031-01-10' } })
   const readDue = async () => (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]!.due
@@ -167,7 +170,7 @@ test('who is late with an installment is also asked for the next one when it is 
   expect(await readDue()).toBe(0)
 })
 
-test('a dealer is not asked for what he was paid in advance, and nobody for less than a rupee', async () => {
+test('no reminder asks a supplier for an advance that the shop paid him, or anybody for less than a rupee', async () => {
   const owner = await openOn('2031-01-10')
   const { id: party_id } = await addParty(owner, 'Hamza', { kinds: ['supplier'] })
   const readRow = async () => (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]
@@ -183,7 +186,7 @@ test('a dealer is not asked for what he was paid in advance, and nobody for less
   expect(await readRow()).toMatchObject({ due: 0, due_on: '2031-05-10' })
 })
 
-test('a customer is asked for what he was given, also if he sells to the shop, too', async () => {
+test('a reminder asks a customer for money that the shop gave him, even if he is also a supplier', async () => {
   const owner = await openOn('2031-01-10')
   const { id: party_id } = await addParty(owner, 'Ali', { kinds: ['customer', 'supplier'] })
   const pay = (direction: string) => expectOk(owner.post('/payments', { party_id, direction, amount: 5_000 }))
@@ -196,7 +199,7 @@ test('a customer is asked for what he was given, also if he sells to the shop, t
   expect(await readDue()).toEqual([0])
 })
 
-test('whom the shop owes something, too, is asked for no more than he owes in all, and only for what is due', async () => {
+test('a reminder subtracts what the shop owes the customer, and asks only for due amounts', async () => {
   const owner = await openOn('2031-01-10')
   const installments = { months: 3, first_due: '2031-02-10' }
   const party_id = await owe(owner, 'Ali', { installments })
@@ -208,7 +211,7 @@ test('whom the shop owes something, too, is asked for no more than he owes in al
     (
       await expectOk<NotificationMessage[]>(owner.post('/notifications/reminders', { party_ids: [party_id] }))
     )[0]!.body
-  // Of 30,000 and 5,000 he owes 27,000.
+  // Ali owes 30,000 for the phone and 5,000 of len-den. The shop owes him 8,000, so 27,000 remain.
   expect(await remind()).toMatch(
     /Rs\. 2,000 is late, since 10-02-2031. In all Rs\. 22,000 is left.*Rs\. 5,000/s,
   )
@@ -220,7 +223,7 @@ test('whom the shop owes something, too, is asked for no more than he owes in al
   expect(rows.find(({ name }) => name === 'Sana')).toMatchObject({ balance: 24_000, due: 2_000 })
 })
 
-test('whose bills are covered by what the shop owes him is still asked for len-den, and told of the next day', async () => {
+test('a customer whose bills are covered by the shop’s debt to him is still reminded of len-den', async () => {
   const owner = await openOn('2031-01-10')
   const installments = { months: 3, first_due: '2031-02-10' }
   const look = async (party_id: string) => {
@@ -239,7 +242,7 @@ test('whose bills are covered by what the shop owes him is still asked for len-d
     expect((await remind(party_id)).body[0].body).toContain('Rs. 10,000')
   }
 
-  // Of 30,000 in installments and 24,000 on udhaar she owes 24,000: her phone has paid the installments, which are older.
+  // Sana owes 30,000 in installments and 24,000 on udhaar. Her phone pays 30,000 of the older debt: the installments.
   const sana = await owe(owner, 'Sana', { installments })
   await travelTo('2031-01-11')
   const phone = await enterPhone(owner)

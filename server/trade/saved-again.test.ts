@@ -19,7 +19,9 @@ import {
 import { startShop } from '../testing/shop.ts'
 import { readFigures } from '../testing/trade-state.ts'
 
-/* A bill that is opened to be edited, and saved. Meanwhile the shop has changed. */
+/*
+ * Tests of bills that are edited after the shop's settings, prices, accounts or returns have changed. Most edits change nothing.
+ */
 
 const holdTax = { tax_enabled: true, tax_inclusive: true }
 const hbl = { method: 'online', bank: 'HBL' } as const
@@ -32,51 +34,56 @@ test.each<
   ['prices no longer hold it', holdTax, { tax_enabled: false }, { paid: 31_000, payment: hbl }],
   ['phones are taxed at import', {}, { phones_tax_at_import: true }, { paid: 20_000, payment: hbl }],
   ['phones no longer are', { phones_tax_at_import: true }, { phones_tax_at_import: false }, { paid: 31_180 }],
-])('a sale keeps its tax, its warranty and its money where %s since', async (_, sold, since, bill) => {
-  const shop = await startStockedShop()
-  const { owner, ali, phone, cable } = shop
-  const changeItem = (terms: object) =>
-    expectOk(
-      owner.patch(`/accessories/${cable.id}`, { name: 'Cable', category: 'cable', price: 300, ...terms }),
+])(
+  'an unchanged edit keeps a sale’s tax, warranty and payment, although %s since',
+  async (_, sold, since, bill) => {
+    const shop = await startStockedShop()
+    const { owner, ali, phone, cable } = shop
+    const changeItem = (terms: object) =>
+      expectOk(
+        owner.patch(`/accessories/${cable.id}`, { name: 'Cable', category: 'cable', price: 300, ...terms }),
+      )
+    await changeItem({ warranty_days: 90, warranty_terms: 'No water damage', min_price: 400 })
+    await expectOk(owner.patch('/shops/current', sold))
+    const misc = [itemLine(cable, 1, 500), { description: 'Glass', qty: 1, unit_price: 500 }]
+    const devices = [unitLine(phone, 30_000)]
+    const goods = { party_id: ali.id, devices, misc, tax_rate: 18, below_cost_ok: true }
+    const sale = await sell(owner, { ...goods, ...bill })
+
+    await expectOk(owner.patch('/shops/current', since))
+    await changeItem({
+      warranty_days: 0,
+      warranty_terms: null,
+      min_price: 900,
+      tax_rate: 5,
+      tax_inclusive: true,
+    })
+    await expectOk(
+      owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 }),
     )
-  await changeItem({ warranty_days: 90, warranty_terms: 'No water damage', min_price: 400 })
-  await expectOk(owner.patch('/shops/current', sold))
-  const misc = [itemLine(cable, 1, 500), { description: 'Glass', qty: 1, unit_price: 500 }]
-  const devices = [unitLine(phone, 30_000)]
-  const goods = { party_id: ali.id, devices, misc, tax_rate: 18, below_cost_ok: true }
-  const sale = await sell(owner, { ...goods, ...bill })
+    const look = async (id: string) => {
+      const { lines } = await expectOk<Sale>(owner.get(`/sales/${id}`))
+      return { ...(await readFigures(shop, 'sale', id)), lines: lines.map((line) => ({ ...line, id: null })) }
+    }
+    const before = await look(sale.id)
+    const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
+    const edited = await expectOk<Sale>(
+      owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }),
+    )
+    expect(await look(edited.id)).toEqual(before)
+  },
+)
 
-  await expectOk(owner.patch('/shops/current', since))
-  await changeItem({
-    warranty_days: 0,
-    warranty_terms: null,
-    min_price: 900,
-    tax_rate: 5,
-    tax_inclusive: true,
-  })
-  await expectOk(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 }))
-  const look = async (id: string) => {
-    const { lines } = await expectOk<Sale>(owner.get(`/sales/${id}`))
-    return { ...(await readFigures(shop, 'sale', id)), lines: lines.map((line) => ({ ...line, id: null })) }
-  }
-  const before = await look(sale.id)
-  const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
-  const edited = await expectOk<Sale>(
-    owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }),
-  )
-  expect(await look(edited.id)).toEqual(before)
-})
-
-test('an edit is refused where its screen came to another total than the server does', async () => {
+test('an edited sale is rejected if the total on the screen differs from the server’s total', async () => {
   const { owner, phone, cable } = await startStockedShop()
   const sale = await sell(owner, { devices: [unitLine(phone, 50_000)], tax_rate: 18, paid: 59_000 })
   const { total, ...edit } = unchangedEdit(sale)
   const send = (edit: object) => owner.post(`/sales/${sale.id}/replace`, edit)
 
-  // Prices hold their tax from now on.
+  // From now on, prices include their tax.
   await expectOk(owner.patch('/shops/current', { tax_enabled: true, tax_inclusive: true }))
   expect((await send({ ...edit, paid: 50_000, total: 50_000 })).code).toBe('preview_stale')
-  // A cable is new on the bill: its price holds the tax.
+  // The edit adds a cable. Its price includes the tax.
   const more = { misc: [itemLine(cable, 1, 590)], paid: 59_590, total: total + 590 }
   expect(await expectOk(send({ ...edit, ...more }))).toMatchObject({
     total: 59_590,
@@ -84,37 +91,45 @@ test('an edit is refused where its screen came to another total than the server 
   })
 })
 
-/** A phone for 45,000 and one for 20,000, paid. The first is corrected to 40,000 on the khata: the seller owes 5,000. */
+/** The shop pays for phones of 45,000 and 20,000. The first price is corrected to 40,000 on the khata: the seller owes 5,000. */
 test.each([
   { edit: 'saved again', cost: 40_000, paid: 60_000, owed: 5000, left: 65_000 },
   { edit: 'put back to its first price', cost: 45_000, paid: 65_000, owed: 0, left: 65_000 },
   { edit: 'dearer still', cost: 46_000, paid: 66_000, owed: 0, left: 66_000 },
   { edit: 'cheaper still', cost: 38_000, paid: 58_000, owed: 5000, left: 63_000 },
   { edit: 'not all paid after all', cost: 40_000, paid: 50_000, owed: -10_000, left: 50_000 },
-])('of a purchase that is $edit the seller still owes what he did', async ({ cost, paid, owed, left }) => {
-  for (const isReturned of [false, true]) {
-    const { owner } = await startShop()
-    const lines = [await phoneLine(45_000), await phoneLine(20_000)]
-    const bill = await buy(owner, { devices: lines, paid: 65_000 })
-    const { party_id, kind } = bill
-    const first = { device_id: bill.lines[0]!.device_id, cost: 40_000, mode: 'khata', reason: 'Typed wrong' }
-    await expectOk(owner.post('/purchases/cost', first))
-    // The second phone goes back for its money, which changes nothing of the first.
-    const back = { purchase_id: bill.id, line_ids: [bill.lines[1]!.id], refund_amount: 20_000 }
-    if (isReturned) await expectOk(owner.post('/returns/purchase', back))
-    const edit = {
-      ...{ kind, party_id, reason: 'Reference', reference: 'Lot 7' },
-      devices: [{ ...lines[0]!, cost }, ...(isReturned ? [] : lines.slice(1))],
-      paid: isReturned ? paid - 20_000 : paid,
+])(
+  'khata and cash match a purchase with a corrected price that is $edit',
+  async ({ cost, paid, owed, left }) => {
+    for (const isReturned of [false, true]) {
+      const { owner } = await startShop()
+      const lines = [await phoneLine(45_000), await phoneLine(20_000)]
+      const bill = await buy(owner, { devices: lines, paid: 65_000 })
+      const { party_id, kind } = bill
+      const first = {
+        device_id: bill.lines[0]!.device_id,
+        cost: 40_000,
+        mode: 'khata',
+        reason: 'Typed wrong',
+      }
+      await expectOk(owner.post('/purchases/cost', first))
+      // The second phone is returned for a full refund, which doesn't affect the first phone.
+      const back = { purchase_id: bill.id, line_ids: [bill.lines[1]!.id], refund_amount: 20_000 }
+      if (isReturned) await expectOk(owner.post('/returns/purchase', back))
+      const edit = {
+        ...{ kind, party_id, reason: 'Reference', reference: 'Lot 7' },
+        devices: [{ ...lines[0]!, cost }, ...(isReturned ? [] : lines.slice(1))],
+        paid: isReturned ? paid - 20_000 : paid,
+      }
+      await expectOk(owner.post(`/purchases/${bill.id}/replace`, edit))
+      expect((await owner.get(`/parties/${party_id}`)).body.balance).toBe(owed)
+      const [drawer] = (await owner.get('/ledger/accounts')).body
+      expect(drawer.balance).toBe(isReturned ? 20_000 - left : -left)
     }
-    await expectOk(owner.post(`/purchases/${bill.id}/replace`, edit))
-    expect((await owner.get(`/parties/${party_id}`)).body.balance).toBe(owed)
-    const [drawer] = (await owner.get('/ledger/accounts')).body
-    expect(drawer.balance).toBe(isReturned ? 20_000 - left : -left)
-  }
-})
+  },
+)
 
-test('a purchase that is saved again leaves its money in its account, and the typed price of an item that follows its cost', async () => {
+test('saving a purchase again moves no money between accounts, and keeps the item’s manually set price', async () => {
   const { owner } = await startShop()
   const terms = { name: 'Cable', category: 'cable', pricing_mode: 'markup', markup_pct: 40 } as const
   const cable = await enterItem(owner, { ...terms, price: 0 })
@@ -141,7 +156,7 @@ test('a purchase that is saved again leaves its money in its account, and the ty
   expect(await look()).toEqual([350, 0, -3500, 50_000])
 })
 
-test('bills that are saved again leave an account deleted that was closed since, and what a correction leaves there shows', async () => {
+test('unchanged edits leave a deleted bank account deleted; a correction that gives it a balance shows it again', async () => {
   const { id, owner } = await startShop()
   const payment = { method: 'online', bank: 'Meezan' } as const
   const line = await phoneLine(10_000)
@@ -169,7 +184,7 @@ test('bills that are saved again leave an account deleted that was closed since,
   await checkBooks(id)
 })
 
-test('a phone that was sold without its ID check is not let pass a second time', async () => {
+test('an edit of a sale logs the skipped ID check again only if the reason has changed', async () => {
   const { owner } = await startShop()
   const bought = await buy(owner, {
     kind: 'walk_in',
@@ -186,7 +201,7 @@ test('a phone that was sold without its ID check is not let pass a second time',
   expect(await skips()).toBe(2)
 })
 
-test('what a return’s credit has paid stays paid when that bill is saved again, and no other one instead', async () => {
+test('a bill paid by a return’s credit stays paid after an unchanged edit, and no other bill gets the credit', async () => {
   const { id, owner } = await startShop()
   const party_id = (await addParty(owner)).id
   const sellFor = (unit_price: number, paid = 0) =>
@@ -208,20 +223,20 @@ test('what a return’s credit has paid stays paid when that bill is saved again
   const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${first.id}`)))
   const edited = await expectOk<Sale>(owner.post(`/sales/${first.id}/replace`, edit))
   expect(await due(edited, second)).toEqual([0, 600])
-  // With a lower price it is paid as much less, and the other one has the rest of the credit.
+  // The price of the first bill falls from 700 to 500. The 200 that this bill no longer needs pay the second bill.
   const lower = { misc: [{ description: 'Case', qty: 1, unit_price: 500 }], total: 500 }
   const cheaper = await expectOk<Sale>(
     owner.post(`/sales/${edited.id}/replace`, { ...unchangedEdit(edited), ...lower }),
   )
   expect([cheaper.paid, ...(await due(cheaper, second))]).toEqual([500, 0, 400])
-  // On another khata it is owed there, and the credit pays the bill that is left.
+  // The first bill moves to another customer, who owes it in full. The credit now pays the second bill.
   const other = { ...unchangedEdit(cheaper), party_id: (await addParty(owner, 'Sana')).id }
   const moved = await expectOk<Sale>(owner.post(`/sales/${cheaper.id}/replace`, other))
   expect(await due(moved, second)).toEqual([500, 0])
   await checkBooks(id)
 })
 
-test('an edited purchase divides discount and freight like a new one, also after a phone’s price was corrected', async () => {
+test('an edited purchase spreads discount and freight by the corrected prices of its phones', async () => {
   const { owner } = await startShop()
   const lines = [await phoneLine(45_000), await phoneLine(20_000)]
   const { id, kind, party_id, ...bill } = await buy(owner, {
@@ -245,7 +260,7 @@ test('an edited purchase divides discount and freight like a new one, also after
   ])
 })
 
-test('a sale of which a phone came back is the same to the paisa when it is saved again', async () => {
+test('an unchanged edit of a partly returned sale keeps all amounts to the paisa', async () => {
   const shop = await startStockedShop()
   const { owner, ali, phone } = shop
   const devices = [unitLine(phone, 37_000), unitLine(await enterPhone(owner), 12_000)]
@@ -267,7 +282,7 @@ test('a sale of which a phone came back is the same to the paisa when it is save
   expect(await readFigures(shop, 'sale', edited.id)).toEqual(before)
 })
 
-test('a sale whose return was undone after an edit is the same to the paisa when it is saved again', async () => {
+test('an unchanged edit keeps all amounts of a sale whose return was deleted after an earlier edit', async () => {
   const shop = await startStockedShop()
   const { owner, phone, cable } = shop
   await expectOk(owner.patch('/shops/current', { phones_tax_at_import: true }))
@@ -280,7 +295,7 @@ test('a sale whose return was undone after an edit is the same to the paisa when
     const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${id}`)))
     return expectOk<Sale>(owner.post(`/sales/${id}/replace`, { ...edit, below_cost_ok: true, ...change }))
   }
-  // 45,000 and 20,000 share the discount, and the cable has 18 % of its 18,461.54.
+  // The discount is shared by the phone of 45,000 and the cable of 20,000. The cable has 18 % tax on its 18,461.54.
   const edited = await replace(sale.id, { discount: 5000, total: 63_323.08, paid: 63_323.08 })
   await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Not his' }))
   const before = await readFigures(shop, 'sale', edited.id)
@@ -288,7 +303,7 @@ test('a sale whose return was undone after an edit is the same to the paisa when
   expect(await readFigures(shop, 'sale', (await replace(edited.id)).id)).toEqual(before)
 })
 
-test('a phone whose return was undone after an edit has its part of the discount once the purchase is saved again', async () => {
+test('a phone whose return was deleted gets its share of the discount at the next edit of its purchase', async () => {
   const { owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 0 })
   const devices = [await phoneLine(45_000), await phoneLine(20_000)]
@@ -312,7 +327,7 @@ test('a phone whose return was undone after an edit has its part of the discount
   ])
 })
 
-test('a sale that was paid into HBL, and not into Easypaisa, moves its money there', async () => {
+test('changing a sale’s payment from Easypaisa to HBL removes the money from Easypaisa', async () => {
   const { owner, phone } = await startStockedShop()
   const easypaisa = { method: 'online', bank: 'Easypaisa' } as const
   const sale = await sell(owner, { devices: [unitLine(phone, 50_000)], paid: 50_000, payment: easypaisa })
@@ -322,7 +337,7 @@ test('a sale that was paid into HBL, and not into Easypaisa, moves its money the
   expect(accounts.find(({ kind }) => kind === 'easypaisa')?.balance ?? 0).toBe(0)
 })
 
-test('a return that is saved again leaves the bill paid that its credit has paid, though that bill was promised for later', async () => {
+test('editing a return keeps the bill paid that the return’s credit has paid, even if that bill is due later', async () => {
   const { id, owner } = await startShop()
   const { id: party_id } = await addParty(owner)
   const misc = [{ description: 'Case', qty: 1, unit_price: 1000 }]
@@ -338,10 +353,10 @@ test('a return that is saved again leaves the bill paid that its credit has paid
   }
   const again = await edit(first, {})
   expect(again.due).toBe(0)
-  // Of 1,000 he got 300 in cash, so only 700 have paid the bill.
+  // The customer gets 300 of the returned 1,000 in cash, so only 700 pay the bill.
   const partlyRefunded = await edit(again, { refund_amount: 300 })
   expect(partlyRefunded.due).toBe(300)
-  // It was another bill whose goods came back.
+  // The correction says that the goods of another bill came back.
   const other = await sell(owner, { party_id, misc: [{ ...misc[0]!, unit_price: 200 }] })
   const ofOther = { invoice_id: other.id, line_ids: [other.lines[0]!.id] }
   await edit(partlyRefunded, ofOther)

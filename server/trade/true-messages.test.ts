@@ -26,7 +26,7 @@ beforeEach(async () => {
   await run(sql`update message_channel set last_reported_at = 'infinity'`)
 })
 
-/** Years ahead: a shop's clock never goes back, and its database lives in this process. */
+/** Sets the clock and runs the due jobs. The dates are years ahead, because a shop's clock never goes back. */
 const at = async (day: string, clock: string) => {
   await travelTo(day, clock)
   await (await testApp()).app.jobs.runDueJobs()
@@ -36,7 +36,7 @@ const waiting = async (user: TestUser) =>
     ({ status }) => status !== 'sent',
   )
 
-/** Sana owes 30,000 of a phone on installments and 10,000 of len-den, and is to be reminded of it. */
+/** Sana owes 30,000 in installments for a phone and 10,000 of len-den. A reminder to her is waiting. */
 async function startWithDebtor(path: string) {
   await travelTo('2031-03-03', '12:00')
   const { owner } = await startShop()
@@ -91,7 +91,7 @@ test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
     ({ owner, loan }) => expectOk(owner.patch(`/payments/${loan.id}/due-date`, { due_date: '2031-04-03' })),
   ],
 ])(
-  '%s takes back the reminder, whether it waits, is being sent or is tried again',
+  '%s cancels the reminder, whether the reminder is waiting, being sent or about to be retried',
   async (_, path, settle) => {
     const waits = await startWithDebtor(path)
     expect(await waiting(waits.owner)).toHaveLength(1)
@@ -109,7 +109,7 @@ test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
   },
 )
 
-test('a bill that is paid at once, corrected and deleted leaves the reminder waiting: the khata never moved', async () => {
+test('a bill paid immediately, then edited and deleted, leaves a waiting reminder unchanged', async () => {
   const { owner, party_id } = await startWithDebtor('/notifications/reminders')
   const before = await waiting(owner)
   const goods = { party_id, misc: [{ description: 'Cable', qty: 1, unit_price: 500 }] }
@@ -121,7 +121,7 @@ test('a bill that is paid at once, corrected and deleted leaves the reminder wai
   expect(await waiting(owner)).toEqual(before)
 })
 
-test('a bill and a receipt that go late say nothing of a khata that has moved since', async () => {
+test('a delayed bill or receipt message leaves out a khata balance that has changed since', async () => {
   await travelTo('2031-03-04', '12:00')
   const { owner } = await startShop()
   await expectOk(
@@ -144,7 +144,7 @@ test('a bill and a receipt that go late say nothing of a khata that has moved si
   ])
 })
 
-test('a bill that is corrected before its message went is told as it is now, and to whom it belongs', async () => {
+test('a waiting message about a corrected bill is sent with the new amounts, to the new customer', async () => {
   await travelTo('2031-03-03', '12:00')
   const { owner } = await startShop()
   await expectOk(
@@ -177,7 +177,7 @@ test('a bill that is corrected before its message went is told as it is now, and
   expect(gateway.texts).toHaveLength(2)
 })
 
-test('a bill of which a phone came back before its message went is told without it, and only to the owner if both did', async () => {
+test('a waiting bill message leaves out returned phones, and isn’t sent to the customer if all are returned', async () => {
   await travelTo('2031-03-03', '12:00')
   const { owner, hire } = await startShop()
   await expectOk(
@@ -210,7 +210,7 @@ test('a bill of which a phone came back before its message went is told without 
   expect(await ends()).toEqual([toOwner])
 })
 
-test('what still waits goes to the number as it was corrected, and nothing of anybody else', async () => {
+test('correcting a party’s phone number redirects its waiting messages, but not those of other parties', async () => {
   await travelTo('2031-03-03', '12:00')
   const { owner } = await startShop()
   const wishes = { customer_on_sale_whatsapp: true, owner_on_sale_whatsapp: true }
@@ -219,7 +219,7 @@ test('what still waits goes to the number as it was corrected, and nothing of an
   await setOwner('03001112223')
   const wrong = '03214445556'
   const sana = await addParty(owner, 'Sana', { phone: wrong })
-  // His sister's number, under which his messages still go.
+  // Ali gets his messages on the same number, so his must still go there after Sana's number is corrected.
   const ali = await addParty(owner, 'Ali', { phone: '03214445557', whatsapp: wrong })
   const job = { party_id: sana.id, device_desc: 'Oppo A57', fault_codes: ['screen'] }
   const { id } = await expectOk<{ id: string }>(owner.post('/repairs', job))
@@ -230,7 +230,7 @@ test('what still waits goes to the number as it was corrected, and nothing of an
   const hira = await addParty(owner, 'Hira', { phone: '03214445550', whatsapp: '03214445551' })
   await sell(owner, { party_id: hira.id, misc })
   await expectOk(owner.patch(`/parties/${hira.id}`, { whatsapp: '03214445552' }))
-  // Her khata moves meanwhile.
+  // Sana's khata changes while her messages are waiting.
   await expectOk(owner.post('/payments', { party_id: sana.id, direction: 'in', amount: 100 }))
   await expectOk(owner.patch(`/parties/${sana.id}`, { phone: '03214445558' }))
   await setOwner('03001112224')
@@ -246,7 +246,7 @@ test('what still waits goes to the number as it was corrected, and nothing of an
   ])
 })
 
-test('an edited bill is told without what had come back, and with what is still owed on it', async () => {
+test('the message of an edited bill leaves out returned goods, and names the amount left to pay', async () => {
   await travelTo('2031-03-03', '12:00')
   const { owner } = await startShop()
   await expectOk(
@@ -279,12 +279,12 @@ test('an edited bill is told without what had come back, and with what is still 
   ])
 })
 
-test('a reminder that nobody has sent is gone the next day, and what was written while no server seemed to send goes now', async () => {
+test('an unsent reminder expires the next day, and other messages are sent once the server can send again', async () => {
   const { owner } = await startWithDebtor('plan')
   const { environment } = await testApp()
   await run(sql`delete from later_job`)
   await expectOk(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
-  // The server's clock has leapt: it last said that it sends long ago.
+  // The clock has jumped, so the server's last report that it can send messages looks years old.
   await run(sql`update message_channel set last_reported_at = '2015-01-01'`)
   const { id: party_id } = await addParty(owner, 'Ali', { phone: '03214445557' })
   await sell(owner, { party_id, devices: [unitLine(await enterPhone(owner), 45_000)], paid: 45_000 })

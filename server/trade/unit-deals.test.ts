@@ -7,11 +7,11 @@ interface Case {
   rule: string
   upfront: number
   due: number
-  /** Each with the phone that it named. */
+  /** The payment's number, its amount, and the phone for which it was made. */
   payments?: [string, number, string | null][]
-  /** What the return of `b` took off the due. */
+  /** The debt that the return of phone `b` cancelled. */
   cleared?: number
-  /** Upfront, later payments, remaining. */
+  /** Expected for this phone: paid with the sale, paid later, left to pay. */
   a: [number, number[], number]
   b: [number, number[], number]
 }

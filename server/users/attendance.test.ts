@@ -18,7 +18,7 @@ async function start() {
   return { ...shop, salesman, check, own, days }
 }
 
-test('one checks in once and out once, in that order', async () => {
+test('a user can check in once a day, and then check out once', async () => {
   const { check, own } = await start()
   expect([await own(), await check('out'), await check('in'), await check('in')]).toEqual([
     null,
@@ -35,7 +35,7 @@ test('one checks in once and out once, in that order', async () => {
   expect((await own()).hours).toBe(8.5)
 })
 
-test('a check-out after midnight closes the evening before; a forgotten one does not spoil the next morning', async () => {
+test('a check-out after midnight counts for the previous day, and a forgotten one does not block the next day', async () => {
   const { check, own, days } = await start()
   await check('in')
   await travelTo('2025-03-04', '00:30')

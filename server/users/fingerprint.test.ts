@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createPasskey, site } from '../testing/passkey.ts'
 import { sendRequest, startShop } from '../testing/shop.ts'
 
-test('a passkey signs its user in: on its own site, once a challenge, and never as a copy', async () => {
+test('a passkey works only on its own site and once per challenge, and a copied passkey is rejected', async () => {
   const { owner } = await startShop()
   const passkey = createPasskey()
   const register = async (change: object = {}) => {
@@ -27,7 +27,7 @@ test('a passkey signs its user in: on its own site, once a challenge, and never 
   expect((await logIn()).answer.code).toBe('fingerprint_unknown')
 })
 
-test("the Android app's key works while the owner lets staff use it, and until it is removed", async () => {
+test("the Android app's key works only while the owner allows fingerprints for staff, and until it is removed", async () => {
   const shop = await startShop()
   const salesman = await shop.hire('salesman')
   const enrol = () => salesman.post('/auth/fingerprint/device', { name: 'Android phone' })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createUploadForm, startShop, testApp } from '../testing/shop.ts'
 
-test("a link opens its one document with its maker's rights, in a browser that is not signed in", async () => {
+test('a link opens only its own document, without a sign-in, until its creator signs out', async () => {
   const { owner } = await startShop()
   const { app } = await testApp()
   const picture = await createUploadForm(Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), 'bill.png')

@@ -5,7 +5,7 @@ import { readNotificationSettings, readShopSettings } from '../core/shop-setting
 import { newPhoneNumber, sendRequest, startShop, testApp } from '../testing/shop.ts'
 import { changeOwnerSignInNumber, listShopsWithNumber, replaceNumberInShopSettings } from './login-number.ts'
 
-test('an owner logs in with his new number alone, is out everywhere, and reads of it in his security list', async () => {
+test('changing an owner’s sign-in number signs him out, disables the old number and appears in his security list', async () => {
   const { database } = await testApp()
   const [from, to, password] = [newPhoneNumber(), newPhoneNumber(), 'hall road 12']
   const wanted = {
@@ -35,7 +35,7 @@ test('an owner logs in with his new number alone, is out everywhere, and reads o
   ])
 })
 
-test("an owner's shops take over his new number, for their messages to him and on their papers, and nobody else's do", async () => {
+test("an owner's new number replaces the old one in the settings and messages of his own shops only", async () => {
   const { database } = await testApp()
   const [mine, other] = [await startShop(), await startShop()]
   const { phone: from } = (await mine.owner.get('/me')).body.user

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { startShop } from '../testing/shop.ts'
 
-test('a signed-in user reads his own record, and only through a shop of his own', async () => {
+test('a signed-in user can read his own account, but not the settings of another business', async () => {
   const shop = await startShop('Hall Road Mobiles')
   const other = await startShop()
   const salesman = await shop.hire('salesman')

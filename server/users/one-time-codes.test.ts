@@ -25,7 +25,7 @@ const shopFor = (phone: string) => ({
 const lastCode = () => /\d{6}/.exec(gateway.texts.at(-1)?.text ?? '')?.[0] ?? ''
 const otherThan = (code: string) => (code === '111111' ? '222222' : '111111')
 
-test('a server that sends codes opens a shop only for a confirmed number, and a forgotten password with a new code', async () => {
+test('if the server can send codes, a new owner must confirm his phone number before he can sign up', async () => {
   const phone = newPhoneNumber()
   const wanted = shopFor(phone)
   const signup = { phone, purpose: 'signup', lang: 'en' }
@@ -47,7 +47,7 @@ test('a server that sends codes opens a shop only for a confirmed number, and a 
   expect((await ask('/auth/otp/send', signup)).body).toEqual({ delivery: 'registered' })
 })
 
-test('a code that could not be sent is no attempt', async () => {
+test('a code that could not be sent does not delay the next one', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => logged.mockRestore())
   const signup = { phone: newPhoneNumber(), purpose: 'signup', lang: 'en' }
@@ -61,7 +61,7 @@ test('a code that could not be sent is no attempt', async () => {
   expect((await sendRequest('/auth/otp/send', signup, { app })).body).toEqual({ delivery: 'sent' })
 })
 
-test('a code is over after five wrong tries', async () => {
+test('a code is invalid after five wrong attempts', async () => {
   const phone = newPhoneNumber()
   const signup = { phone, purpose: 'signup', lang: 'ur' }
   await sendRequest('/auth/otp/send', signup, { app })
@@ -75,10 +75,10 @@ test('a code is over after five wrong tries', async () => {
   expect((await sendRequest('/auth/otp/verify', { ...signup, code }, { app })).code).toBe('code_over')
 })
 
-test('a forgotten password is replaced with a code, once', async () => {
+test('a forgotten password can be reset with a code, which works only once', async () => {
   const phone = newPhoneNumber()
   await sendRequest('/auth/signup', shopFor(phone), { address: phone })
-  // A server without a gateway reports that. For an unknown number, it first reports that the number is unknown.
+  // Without a gateway, the server can't send a code. If it doesn't know the number, it reports that first.
   const reset = { phone, purpose: 'reset', lang: 'en' }
   expect((await sendRequest('/auth/otp/send', reset)).body).toEqual({ delivery: 'none' })
   expect((await sendRequest('/auth/otp/send', { ...reset, phone: newPhoneNumber() })).body).toEqual({

@@ -81,7 +81,10 @@ const waysIn: Record<
 const resetWith = (phone: string, otp_token: string, device: string) =>
   sendRequest('/auth/reset-password', { phone, otp_token, password }, { device })
 
-/** Does what happens when the user types in the code that was sent to this number. */
+/**
+ * Simulates a user who has entered the code that was sent to this number. Returns the proof, with which he can set a new
+ * password.
+ */
 async function confirmPhone(phone: string) {
   const proof = randomUUID()
   await (await testApp()).database.transaction((tx) =>
@@ -95,7 +98,7 @@ async function confirmPhone(phone: string) {
 const tenToTwo = { hours_on: true, hours_from: '10:00', hours_to: '02:00' }
 
 describe.each(Object.entries(waysIn))('signing in by %s', (method, getReady) => {
-  test('waits for the owner on a new device, and again after he has taken it back', async () => {
+  test('needs the owner’s approval on a new device, and again after he has revoked it', async () => {
     const { owner, hamza, decide } = await startWithHamza()
     const enter = await getReady(hamza)
     await expectOk(owner.put('/security/rules', { device_approval: true }))
@@ -116,7 +119,7 @@ describe.each(Object.entries(waysIn))('signing in by %s', (method, getReady) => 
     })
   })
 
-  test('keeps to hours that go over midnight, and lets no disabled user in', async () => {
+  test('is refused outside the sign-in hours, even if they cross midnight, and to a disabled user', async () => {
     const { owner, hamza } = await startWithHamza()
     const enter = await getReady(hamza)
     await expectOk(owner.put('/security/rules', tenToTwo))
@@ -146,7 +149,7 @@ test.each([
     clock: '12:00',
     code: undefined,
   },
-])('a refresh $rule answers $code', async ({ rules, clock, code }) => {
+])('refreshing the tokens $rule returns $code', async ({ rules, clock, code }) => {
   const { owner, refresh, work } = await startWithHamza()
   await expectOk(owner.put('/security/rules', rules))
   await travelTo(shopDay(new Date()), clock)
@@ -188,25 +191,22 @@ test.each<[string, (shop: Shop) => Promise<unknown>]>([
       await decide('revoke')
     },
   ],
-])(
-  'when the owner %s, the salesman is out at his next request, and his finger opens nothing',
-  async (_, act) => {
-    const shop = await startWithHamza()
-    const touch = await waysIn.fingerprint!(shop.hamza)
-    expect(await shop.work()).toBe(200)
-    await act(shop)
-    expect([await shop.work(), (await shop.refresh()).status]).toEqual([401, 401])
-    expect((await touch(till)).code).toBe('fingerprint_unknown')
-    expect(await signInOf(shop, shop.hamza.id)).toMatchObject({ online: false, ended_at: expect.any(String) })
-    expect(await signInOf(shop, shop.owner.id)).toMatchObject({
-      online: true,
-      this_device: true,
-      ended_at: null,
-    })
-  },
-)
+])('if the owner %s, the salesman is signed out and can no longer sign in by fingerprint', async (_, act) => {
+  const shop = await startWithHamza()
+  const touch = await waysIn.fingerprint!(shop.hamza)
+  expect(await shop.work()).toBe(200)
+  await act(shop)
+  expect([await shop.work(), (await shop.refresh()).status]).toEqual([401, 401])
+  expect((await touch(till)).code).toBe('fingerprint_unknown')
+  expect(await signInOf(shop, shop.hamza.id)).toMatchObject({ online: false, ended_at: expect.any(String) })
+  expect(await signInOf(shop, shop.owner.id)).toMatchObject({
+    online: true,
+    this_device: true,
+    ended_at: null,
+  })
+})
 
-test('from one branch the staff of all are logged out, and on the next day they are not among "today"', async () => {
+test('signing out all staff works across branches, and yesterday’s sign-ins are not listed under today', async () => {
   const { owner, openBranch, hamza, work } = await startWithHamza()
   const branch = await openBranch()
   const today = shopDay(new Date())
@@ -220,7 +220,7 @@ test('from one branch the staff of all are logged out, and on the next day they 
   expect(await listed(7)).toContain(hamza.id)
 })
 
-test('an owner reaches neither himself, nor the provider, nor the users and devices of another shop', async () => {
+test('an owner can’t disable himself or the provider, nor change users and devices of another business', async () => {
   const [shop, other, provider] = [await startWithHamza(), await startWithHamza(), await startProvider()]
   const { owner, hamza } = shop
   await (await testApp()).database.transaction((tx) =>
@@ -256,7 +256,7 @@ test('an owner reaches neither himself, nor the provider, nor the users and devi
   }
 })
 
-test('a new PIN puts out who came in with the old one, and a new password ends a code that was confirmed before', async () => {
+test('a new PIN ends the sign-ins by the old PIN, and a new password invalidates a confirmed reset code', async () => {
   const { hamza, work } = await startWithHamza()
   const thief = (await (await waysIn.pin!(hamza))(stranger)).body.tokens.access_token
   expect(await work(thief)).toBe(200)

@@ -52,7 +52,7 @@ async function setRules(shop: TestShop, rules: object) {
   )
 }
 
-test('an owner opens a shop, and comes back with his password or his PIN', async () => {
+test('an owner signs up, and can sign in again with his password or his PIN', async () => {
   const { phone, wanted, tokens, me } = await signUp()
   expect(me).toMatchObject({
     user: { phone, role: 'owner', has_pin: false },
@@ -75,7 +75,7 @@ test('an owner opens a shop, and comes back with his password or his PIN', async
   expect((await logIn(newPhoneNumber())).code).toBe('bad_credentials')
 })
 
-test('ten wrong passwords, even at once, make the next tries wait, but not on a device that the owner uses', async () => {
+test('after ten wrong passwords, signing in is delayed, except on a device that the owner already uses', async () => {
   const { phone, device } = await signUp()
   const guesses = await Promise.all(
     Array.from({ length: 13 }, () => logIn(phone, 'a guess', { device: randomUUID() })),
@@ -91,7 +91,7 @@ test('ten wrong passwords, even at once, make the next tries wait, but not on a 
   expect((await logIn(phone, password, { device })).status).toBe(200)
 })
 
-test('a PIN opens only a device where its user has come in by something else, and tells nothing on any other', async () => {
+test('a PIN works only on its user’s own devices; on others, the answer does not reveal whether it is right', async () => {
   const { phone, device, tokens } = await signUp()
   await sendRequest('/me/pin', { password, pin: '4711' }, { method: 'PUT', token: tokens.access_token })
   const [salesmansPhone, ownLaptop] = [randomUUID(), randomUUID()]
@@ -112,7 +112,7 @@ test('a PIN opens only a device where its user has come in by something else, an
   expect(await tryPin('4711', salesmansPhone)).toBeUndefined()
 })
 
-test('ten wrong PINs leave the password as the way in', async () => {
+test('after ten wrong PINs, only the password works', async () => {
   const { phone, device } = await signUp()
   const guess = () => sendRequest('/auth/pin-login', { phone, pin: '0000' }, { device })
   await Promise.all(Array.from({ length: 10 }, guess))
@@ -121,7 +121,7 @@ test('ten wrong PINs leave the password as the way in', async () => {
   expect((await guess()).code).toBe('slow_down')
 })
 
-test('on a shared till the owner’s right PIN buys no new guesses at it', async () => {
+test('on a shared till, the owner’s correct PIN does not reset the limit for wrong attempts', async () => {
   const { phone, device, tokens } = await signUp()
   await sendRequest('/me/pin', { password, pin: '4711' }, { method: 'PUT', token: tokens.access_token })
   const tryPin = (pin: string) => sendRequest('/auth/pin-login', { phone, pin }, { device })
@@ -130,7 +130,7 @@ test('on a shared till the owner’s right PIN buys no new guesses at it', async
   expect([(await tryPin('0000')).code, (await tryPin('0000')).code]).toEqual(['bad_credentials', 'slow_down'])
 })
 
-test('an old password lets nobody in who comes while the new one is set', async () => {
+test('a sign-in with the old password is invalid if the password is changed at the same moment', async () => {
   const { phone, tokens } = await signUp()
   let [current, next] = [password, 'naya-password']
   for (let round = 0; round < 4; round++) {
@@ -172,7 +172,7 @@ test('a changed password ends every other sign-in of its user, and his fingerpri
   expect((await logIn(phone, 'naya-password')).status).toBe(200)
 })
 
-test('the PIN that an intruder chose lets him in no more once the password is new', async () => {
+test('a PIN that an intruder has set no longer works on his device after the password was changed', async () => {
   const { phone, device, tokens } = await signUp()
   const [intruder, laptop] = [randomUUID(), randomUUID()]
   const { access_token: token } = (await logIn(phone, password, { device: intruder })).body.tokens
@@ -187,25 +187,25 @@ test('the PIN that an intruder chose lets him in no more once the password is ne
   expect([await byPin(device), await byPin(laptop)]).toEqual([undefined, undefined])
 })
 
-test('a refresh token serves two tabs and a lost answer, on its own device, until a new one is used', async () => {
+test('a refresh token can be used again on its own device, until one of its successors is used', async () => {
   const { tokens, device } = await signUp()
   const renew = (held: object, from = device) => sendRequest('/auth/refresh', held, { device: from })
   const readMe = (token: string) => sendRequest('/me', undefined, { method: 'GET', token })
-  expect((await renew(tokens, randomUUID())).code, 'a thief’s device').toBe('signed_out')
+  expect((await renew(tokens, randomUUID())).code, 'on another device').toBe('signed_out')
   const pairs = await Promise.all([renew(tokens), renew(tokens)])
   expect(pairs.map(({ status }) => status)).toEqual([200, 200])
   const { body: third } = await renew(tokens)
   const [first, second] = pairs.map(({ body }) => body)
   expect((await readMe(first.access_token)).status).toBe(200)
-  expect((await renew(tokens)).code, 'its answer has arrived').toBe('signed_out')
-  expect((await readMe(second.access_token)).status, 'the other tab').toBe(200)
+  expect((await renew(tokens)).code, 'after a successor was used').toBe('signed_out')
+  expect((await readMe(second.access_token)).status, 'the token of the other tab').toBe(200)
 
   const { body: next } = await renew(third)
   expect((await renew(next)).status).toBe(200)
-  expect((await renew(third)).code, 'the one after it bought new ones').toBe('signed_out')
+  expect((await renew(third)).code, 'after its successor was used').toBe('signed_out')
 })
 
-test('a replaced refresh token is over after a day, and every one with its sign-in', async () => {
+test('a replaced refresh token expires after a day, and all tokens become invalid when the user signs out', async () => {
   const { tokens, device } = await signUp()
   const renew = (held: object) => sendRequest('/auth/refresh', held, { device })
   const [first, second] = [(await renew(tokens)).body, (await renew(tokens)).body]
@@ -237,12 +237,12 @@ test.each([
   { hours: '10:00 to 02:00', at: '01:59', open: true },
   { hours: '10:00 to 02:00', at: '02:00', open: false },
   { hours: '09:00 to 09:00', at: '03:00', open: true },
-])('sign-in hours from $hours at $at: $open', ({ hours, at, open }) => {
+])('with sign-in hours from $hours, signing in at $at is allowed: $open', ({ hours, at, open }) => {
   const [from = '', to = ''] = hours.split(' to ')
   expect(isWithinHours(at, from, to)).toBe(open)
 })
 
-test('outside the sign-in hours staff can neither log in nor stay, and the owner can', async () => {
+test('outside the sign-in hours, staff can neither sign in nor refresh their tokens', async () => {
   const shop = await startShop()
   const salesman = await hireWithPassword(shop)
   const { tokens } = (await logIn(salesman.phone)).body
@@ -259,7 +259,7 @@ test('outside the sign-in hours staff can neither log in nor stay, and the owner
   expect((await sendRequest('/auth/refresh', tokens)).code).toBe('signed_out')
 })
 
-test('while the owner approves devices, a new one waits for him, whatever the password', async () => {
+test('if the owner approves devices, a correct password on a new device waits for his decision', async () => {
   const shop = await startShop()
   const { phone } = await hireWithPassword(shop)
   await setRules(shop, { device_approval: true })
@@ -282,7 +282,7 @@ test('while the owner approves devices, a new one waits for him, whatever the pa
   expect((await logIn(phone, password, { device })).code).toBe('device_refused')
 })
 
-test("a staff member's forgotten password is told to his owner alone", async () => {
+test("a staff member's forgotten password is reported to his owner only", async () => {
   const shop = await startShop()
   const { phone, ...salesman } = await hireWithPassword(shop)
   expect((await sendRequest('/auth/forgot', { phone })).body).toEqual({ to: 'owner' })

@@ -5,7 +5,7 @@ import { createShop } from './businesses.ts'
 
 const someone = () => ({ name: 'Hamza', phone: newPhoneNumber(), password: 'hall road 12', role: 'salesman' })
 
-test('whom the owner adds logs in with his password or PIN, in that shop and with that role', async () => {
+test('a user whom the owner adds can sign in with his password or PIN, in that shop and with that role', async () => {
   const { id, owner, hire } = await startShop()
   const hamza = someone()
   const { body } = await owner.post('/staff', { ...hamza, pin: '2468' })
@@ -30,7 +30,7 @@ test('whom the owner adds logs in with his password or PIN, in that shop and wit
   expect((await (await hire('manager')).post('/staff', someone())).code).toBe('forbidden')
 })
 
-test('somebody from another branch gets this shop too, and keeps his password and role', async () => {
+test('a user who is added to a second branch keeps his password and role', async () => {
   const { id, owner } = await startShop()
   const { database } = await testApp()
   const branch = await database.transaction(async (tx) => {
@@ -51,7 +51,7 @@ test('somebody from another branch gets this shop too, and keeps his password an
   expect(body.me.shops.map((shop: { id: string }) => shop.id)).toEqual([id, branch])
 })
 
-test('who left and is taken on again: the owner reads that he stands disabled in his list, and where he is added he stays so', async () => {
+test('a disabled user can’t be added again, and stays disabled when he is added to another branch', async () => {
   const { owner, openBranch } = await startShop()
   const hamza = someone()
   const { body: user } = await owner.post('/staff', hamza)

@@ -26,14 +26,14 @@ test.each([
   [5001, 10_000],
 ])('an axis that must reach %d ends at %d', (largest, maximum) => expect(axisMaximum(largest)).toBe(maximum))
 
-test('a month of labels has room for every fifth and the last', () => {
+test('of 30 labels, a chart shows every fifth and the last', () => {
   expect(visibleLabelIndexes(30).map((i) => i + 1)).toEqual([1, 6, 11, 16, 21, 26, 30])
 })
 
 const bars = (container: HTMLElement) =>
   [...container.querySelectorAll('rect')].map((bar) => [bar.getAttribute('fill'), bar.getAttribute('y')])
 
-test('a loss hangs below a zero line in the middle, and a day without any has no bar', () => {
+test('a bar chart draws a loss below the zero line, and no bar for a value of zero', () => {
   const days = [
     { label: 'Mon', value: 300 },
     { label: 'Tue', value: -120, hint: 'rent day' },
@@ -61,7 +61,7 @@ test('a chart of 40 years has a bar for every month', () => {
   expect(Math.min(...widths)).toBeGreaterThan(0)
 })
 
-test('a ring draws eight slices, but counts all in total and shares', () => {
+test('a ring chart shows only eight slices, but its total and percentages include all of them', () => {
   const slices = Array.from({ length: 10 }, (_, i) => ({ label: `Brand ${i + 1}`, value: 1000 }))
   render(<DonutChart data={[...slices, { label: 'Loss', value: -5 }]} unit="phones" />)
   expect(screen.getAllByRole('button').map((row) => row.textContent)).toEqual(
@@ -73,7 +73,7 @@ test('a ring draws eight slices, but counts all in total and shares', () => {
   expect(screen.getByText('10%')).toBeTruthy()
 })
 
-test('what is no part of the whole stands beside the ring, without a share', () => {
+test('a value outside the total is listed beside the ring chart without a percentage', () => {
   const slices = [
     { label: 'Cash', value: 0 },
     { label: 'To get', value: 300 },
@@ -87,12 +87,12 @@ test('what is no part of the whole stands beside the ring, without a share', () 
     'Stock100 · 25%',
   ])
   screen.getByText('400')
-  // The grey ground and the two shares. Money to get is blue, also without cash.
+  // One grey background circle and two slices. "To get" keeps its blue, although the slice before it is empty.
   const colours = [...container.querySelectorAll('circle')].map((circle) => circle.getAttribute('stroke'))
   expect(colours).toEqual(['var(--line)', 'var(--receivable)', 'var(--ink)'])
 })
 
-test('a line chart reaches from a round figure above its peak to one below its lowest point', () => {
+test('the axis of a line chart ends at round numbers above the highest and below the lowest value', () => {
   const { container } = render(
     <LineChart labels={['Mon', 'Tue']} series={[{ label: 'Cash', color: 'red', values: [1234, -350] }]} />,
   )
@@ -101,7 +101,7 @@ test('a line chart reaches from a round figure above its peak to one below its l
   expect(container.textContent).toContain('− 350')
 })
 
-test('a chart without figures says so in the language of the screen', () => {
+test('a chart without data shows a message in the user’s language', () => {
   switchLanguage('ur')
   const nothing = [{ label: 'Mon', value: 0 }]
   const { container } = render(

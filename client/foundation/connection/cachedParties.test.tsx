@@ -25,18 +25,18 @@ test.each<{ asked: PartyFilter; found: Party[] }>([
   { asked: { q: 'ali asif. ۰۳۰۰' }, found: [asif] },
   { asked: { q: 'a', first: 'supplier' }, found: [nadeem, asif, asef] },
   { asked: { q: 'a', kind: 'supplier' }, found: [nadeem] },
-])('without a connection $asked finds people in the lists on the device', ({ asked, found }) => {
+])('offline, the filter $asked finds parties in the lists cached on the device', ({ asked, found }) => {
   signIn()
   queryCache.setQueryData(['shop', '/api/v1/parties?kind=customer'], [asif, asef])
   queryCache.setQueryData(['shop', '/api/v1/parties?with_balance=true'], [nadeem, asif])
   setOnline(false)
   const { result } = renderHook(() => usePartiesQuery(asked), { wrapper })
   expect(result.current.data).toEqual(found)
-  // Or Enter would wait for the connection.
+  // Cached parties count as loaded. Otherwise Enter would wait for the connection.
   expect(arePartiesLoaded(result.current)).toBe(true)
 })
 
-test('people who were found without a connection stay while the line comes and goes', async () => {
+test('parties found offline stay visible while the request to the server fails and is retried', async () => {
   signIn()
   const cuts: (() => void)[] = []
   mockServer({

@@ -26,7 +26,10 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-/** A form whose write may wait, unless told otherwise; `save` presses its button, `close` leaves it. */
+/**
+ * Opens an expense form. By default, its entries can wait on the device. `save` sends an expense and returns the answer or the
+ * error; `close` closes the form.
+ */
 function openForm(options: object = { queue }) {
   const { result, unmount } = renderHook(() => useShopMutation('POST', () => '/api/v1/expenses', options), {
     wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
@@ -39,7 +42,7 @@ function openForm(options: object = { queue }) {
   }
 }
 
-/** The server answers when `answer` is called. */
+/** Mocks a server that holds back each answer until `answer` is called with the request's index. */
 function serveSlowly() {
   const answers: (() => void)[] = []
   const requests = mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(undefined))))
@@ -50,7 +53,7 @@ function serveSlowly() {
   return { requests, answer }
 }
 
-test('whoever fills a form in anew while its answer is on the way is asked whether it is the same entry', async () => {
+test('a user who types the same entry again before the server answers is asked whether it is a duplicate', async () => {
   const { requests, answer } = serveSlowly()
   const [first, again, next] = [openForm(), openForm(), openForm()]
   const slow = first.send(tea(500))
@@ -59,7 +62,7 @@ test('whoever fills a form in anew while its answer is on the way is asked wheth
   await act(async () => {
     await answer(0)
     await slow
-    // Now it is saved: the same amount again is meant.
+    // The first expense is saved now, so the same amount is a new expense.
     const more = next.send(tea(500))
     await answer(1)
     await more
@@ -67,7 +70,7 @@ test('whoever fills a form in anew while its answer is on the way is asked wheth
   expect(new Set(requests.map(keyOf)).size).toBe(2)
 })
 
-test('the same amount from the next user is a write of its own, while the last one’s still has no answer', async () => {
+test('the same expense from two users gets two idempotency keys, even while the first has no answer', async () => {
   const { requests, answer } = serveSlowly()
   const [last, next] = [openForm(), openForm()]
   await act(async () => {
@@ -82,7 +85,7 @@ test('the same amount from the next user is a write of its own, while the last o
   expect(new Set(requests.map(keyOf)).size).toBe(2)
 })
 
-test('a form sends under one key until an answer has come, also when it was changed in between', async () => {
+test('a form keeps its idempotency key until the entry is saved, even if the user changes the amount', async () => {
   const answers = [refusal(500), refusal(409, 'in_progress'), refusal(422, 'day_closed')]
   const requests = mockServer({}, () => answers.shift())
   const { save } = openForm({})
@@ -97,20 +100,20 @@ test.each([
   { typed: 'the same', amount: 500, minutes: 5, isSame: true },
   { typed: 'another amount', amount: 600, minutes: 5, isSame: false },
   { typed: 'the same, much later,', amount: 500, minutes: 31, isSame: false },
-])('$typed in a new form after a lost answer is the same entry: $isSame', async (again) => {
+])('after a lost answer, $typed typed in a new form reuses the idempotency key: $isSame', async (again) => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const requests = mockServer({}, () => refusal(500))
   const lost = openForm()
   await lost.save({ ...tea(500), approval_pin: '98765' } as ExpenseRequest)
   lost.close()
-  // Nothing of it can be read on the device.
+  // The device stores only a hash of the entry: neither the PIN nor the category is readable.
   expect(JSON.stringify(localStorage)).not.toMatch(/\b(98765|tea)\b/)
   vi.setSystemTime(Date.now() + again.minutes * 60_000)
   await openForm().save(tea(again.amount))
   expect(keyOf(requests[1]!) === keyOf(requests[0]!)).toBe(again.isSame)
 })
 
-test('typed anew after a lost answer it may be another entry: the server is told, until the user has said so', async () => {
+test('an entry retyped after a lost answer is sent as a possible duplicate until the user confirms a new entry', async () => {
   const answers = [refusal(500), refusal(409, 'saved_before', { id: 'a', no: 'EXP-7' })]
   const requests = mockServer({}, () => answers.shift())
   const lost = openForm({ queue })
@@ -134,22 +137,25 @@ test.each([
   { what: 'an account with its money', path: 'ledger/accounts', page: '/more/cash' },
   { what: 'a rise of all prices', path: 'accessories/bulk-price', page: '/accessories' },
   { what: 'a held sale', path: 'sales/held', page: undefined },
-])('$what that is typed anew after a lost answer isn’t booked twice unasked', async ({ path, page }) => {
-  const answers = [refusal(500), refusal(409, 'saved_before')]
-  const requests = mockServer({}, () => answers.shift())
-  const write = { method: 'POST', path: `/api/v1/${path}`, body: { amount: 5_000 }, shopId: 'shop' }
-  const save = (key: string) => sendEntry({ key, end() {} }, write).catch((error) => error)
-  await save('first')
-  const error = (await save('anew')) as AlreadySavedError
-  expect(requests.map(keyOf)).toEqual(['first', 'first'])
-  expect(recordPagePath(error.path, error.savedRecord)).toBe(page)
-})
+])(
+  '$what that is typed again after a lost answer is not saved twice without asking the user',
+  async ({ path, page }) => {
+    const answers = [refusal(500), refusal(409, 'saved_before')]
+    const requests = mockServer({}, () => answers.shift())
+    const write = { method: 'POST', path: `/api/v1/${path}`, body: { amount: 5_000 }, shopId: 'shop' }
+    const save = (key: string) => sendEntry({ key, end() {} }, write).catch((error) => error)
+    await save('first')
+    const error = (await save('anew')) as AlreadySavedError
+    expect(requests.map(keyOf)).toEqual(['first', 'first'])
+    expect(recordPagePath(error.path, error.savedRecord)).toBe(page)
+  },
+)
 
 test.each([
   { event: 'its form was closed', leave: (form: ReturnType<typeof openForm>) => form.close() },
   { event: 'the page was reloaded', leave: () => window.dispatchEvent(new Event('pagehide')) },
 ])(
-  'typed anew while one like it waits on the device because $event, it is asked about',
+  'if the same entry already waits on the device because $event, the user is asked whether it is a duplicate',
   async ({ leave }) => {
     const cuts: (() => void)[] = []
     mockServer(
@@ -173,7 +179,7 @@ test.each([
   },
 )
 
-test('another change of a record is no second try of the last one, and doesn’t overtake it', async () => {
+test('two different changes of a record are sent in order, each with its own idempotency key', async () => {
   const { requests, answer } = serveSlowly()
   const { result } = renderHook(() => useShopMutation('PATCH', () => `/api/v1/staff/${String('zain')}`), {
     wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
@@ -190,7 +196,7 @@ test('another change of a record is no second try of the last one, and doesn’t
   expect(new Set(requests.map(keyOf)).size).toBe(2)
 })
 
-test('until its lists are read, what is typed anew is the same entry', async () => {
+test('an entry typed again before the reloaded list shows the first one is treated as a duplicate', async () => {
   const list: (() => void)[] = []
   const requests = mockServer({
     'GET /expenses': () => new Promise((resolve) => list.push(() => resolve([]))),
@@ -215,12 +221,12 @@ test('until its lists are read, what is typed anew is the same entry', async () 
   expect(sent()).toHaveLength(1)
 
   const receipt = openForm({ queue, hasReceipt: true })
-  // Its list never comes.
+  // The list never arrives, but a form with a receipt doesn't wait for it.
   await act(() => receipt.send(tea(500)))
   expect(sent()).toHaveLength(2)
 })
 
-test('until its form shows that an entry waits on the device, what is typed anew is the same entry', async () => {
+test('an offline entry is recognized as a duplicate only until its form shows that the entry is queued', async () => {
   mockServer({}, dropConnection)
   const isKnown: boolean[] = []
   const unsubscribe = useOutbox.subscribe(({ queue: [entry] }) => {
@@ -231,7 +237,7 @@ test('until its form shows that an entry waits on the device, what is typed anew
   expect([isKnown[0], isKnown.at(-1)]).toEqual([true, false])
 })
 
-test('the next one at the till reads nothing of the last one’s entry', async () => {
+test('a refused entry is reported to the user who made it, not to the next user of the device', async () => {
   const refusals: (() => void)[] = []
   mockServer({}, () => new Promise((resolve) => refusals.push(() => resolve(refusal(422, 'day_closed')))))
   const form = openForm({})
@@ -247,7 +253,7 @@ test('the next one at the till reads nothing of the last one’s entry', async (
   screen.getByText(/^Your last change was not saved/)
 })
 
-test('what was saved before it was changed is named, and only the user says that the form holds another entry', async () => {
+test('a form changed after a lost answer gets a new idempotency key only if the user confirms another entry', async () => {
   const answers = [refusal(500), refusal(409, 'key_reused', { id: 'a', no: 'INV-7' })]
   const requests = mockServer({}, () => answers.shift())
   const { save } = openForm({})
@@ -272,14 +278,16 @@ test.each([
   { answer: () => refusal(500), error: null },
   { answer: () => refusal(409, 'older_screen'), error: null },
 ])(
-  'whose form was closed, his entry is in the waiting list with its error: $error',
+  'a failed entry whose form was closed moves to the waiting list with the error: $error',
   async ({ answer, error }) => {
     const answers: (() => void)[] = []
     mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(answer()))))
     const form = openForm()
     const sent = form.send(tea(500)).catch(() => {})
     await vi.waitFor(() => expect(answers).toHaveLength(1))
-    expect(useOutbox.getState().queue, 'its form still sends it').toEqual([])
+    expect(useOutbox.getState().queue, 'the waiting list is empty while the form is still sending').toEqual(
+      [],
+    )
     form.close()
     answers[0]!()
     await act(() => sent)
@@ -287,7 +295,7 @@ test.each([
   },
 )
 
-test('a refused entry that is typed anew takes the place of the refused one, so that nobody sends both', async () => {
+test('a refused entry that is typed again keeps its idempotency key, and leaves the waiting list when it is saved', async () => {
   const refusals: (() => void)[] = []
   const requests = mockServer(
     {},
@@ -305,7 +313,7 @@ test('a refused entry that is typed anew takes the place of the refused one, so 
   expect(useOutbox.getState().queue).toEqual([])
 })
 
-test('a refused entry that was opened again is on the device as it was corrected, before it is sent', async () => {
+test('the corrected version of a refused entry is stored on the device before it is sent', async () => {
   const answers: (() => void)[] = []
   mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(refusal(422, 'day_closed')))))
   const { put, setError } = useOutbox.getState()
@@ -324,11 +332,11 @@ test('a refused entry that was opened again is on the device as it was corrected
   await vi.waitFor(() => expect(answers).toHaveLength(1))
   answers[0]!()
   await expect(sent).rejects.toMatchObject({ code: 'day_closed' })
-  // Its form is still open, but it may be closed without another try.
+  // The entry stays in the waiting list although its form is open, because the user may close the form without another try.
   expect(useOutbox.getState().queue).toMatchObject([{ body: tea(600), error: 'English day_closed' }])
 })
 
-test('a refused entry that turns out to be saved leaves the waiting list, and a second one can be saved', async () => {
+test('a refused entry leaves the waiting list if the server has saved it, and can then be sent as a new entry', async () => {
   const answers = [refusal(500), refusal(409, 'key_reused', { no: 'EXP-7' })]
   const requests = mockServer({}, () => answers.shift())
   const { put } = useOutbox.getState()
@@ -355,7 +363,7 @@ test('a refused entry that turns out to be saved leaves the waiting list, and a 
   expect(entry.key).not.toBe('refused')
 })
 
-test('a return, which can’t wait on the device, is told as well, and counts once when it is typed anew', async () => {
+test('a failed return whose form was closed shows a notice, and typing it again reuses its idempotency key', async () => {
   const answers = [refusal(500), refusal(500), refusal(422, 'day_closed')]
   const requests = mockServer({}, () => answers.shift())
   async function sendReturn() {
@@ -373,7 +381,7 @@ test('a return, which can’t wait on the device, is told as well, and counts on
   screen.getByText(/^Return: /)
   fireEvent.click(screen.getByLabelText('Close'))
   await sendReturn()
-  // As long as the notice says that nothing is booked twice.
+  // After 30 minutes, an entry is recognized as a duplicate only because its error notice is still open.
   vi.useFakeTimers({ toFake: ['Date'] })
   vi.setSystemTime(Date.now() + 31 * 60_000)
   await sendReturn()
@@ -381,7 +389,7 @@ test('a return, which can’t wait on the device, is told as well, and counts on
   screen.getByText('Not saved: Return. English day_closed')
 })
 
-test('a change of a record may be made again: only a new entry is known by what it holds', async () => {
+test('a write that isn’t listed as a new record gets a new idempotency key when it is typed again', async () => {
   const requests = mockServer({}, () => refusal(500))
   const lost = openForm({})
   await lost.save(tea(500))
@@ -390,7 +398,7 @@ test('a change of a record may be made again: only a new entry is known by what 
   expect(keyOf(requests[1]!)).not.toBe(keyOf(requests[0]!))
 })
 
-test('who waits for his answer reads it in his form alone', async () => {
+test('an entry whose form is open when the answer arrives causes no separate error notice', async () => {
   mockServer({})
   await openForm().save(tea(500))
   mockServer({}, dropConnection)

@@ -30,7 +30,7 @@ const queue = { kind: 'expense' as const, label: ({ amount }: ExpenseRequest) =>
 const keyOf = ({ headers }: MockRequest) => headers['Idempotency-Key']
 const tea = (amount: number) => ({ category_id: 'tea', amount })
 
-/** A form whose write may wait, unless told otherwise; `save` presses its button. */
+/** Opens an expense form. By default, its entries can wait on the device. `save` sends an expense and waits for the answer. */
 function openForm(options: object = { queue }) {
   const { result } = renderHook(() => useShopMutation('POST', () => '/api/v1/expenses', options), {
     wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
@@ -55,10 +55,10 @@ const anItem = (
   error: null,
 })
 const queueItem = (...item: Parameters<typeof anItem>) => outbox().put(anItem(...item))
-/** Tells the tabs that one of them has written. */
+/** Fires the event by which a tab learns that another tab has changed the stored list. */
 const notifyTabs = () => window.dispatchEvent(new StorageEvent('storage', { key: 'veltora.outbox' }))
 
-test('a write without a connection waits on the device under the key it was sent with', async () => {
+test('an offline write is queued on the device with its original idempotency key', async () => {
   const requests = mockServer({}, dropConnection)
   const answer = await openForm().save(tea(500))
   const key = requests[0]!.headers['Idempotency-Key']
@@ -75,7 +75,7 @@ test('a write without a connection waits on the device under the key it was sent
   ])
 })
 
-test('while the internet is known to be gone, a write on a hanging line waits on the device within five seconds', async () => {
+test('if the device is already known to be offline, an unanswered write is queued within five seconds', async () => {
   vi.useFakeTimers()
   vi.stubGlobal(
     'fetch',
@@ -90,7 +90,7 @@ test('while the internet is known to be gone, a write on a hanging line waits on
   await act(() => saving)
 })
 
-test('what was saved just before the sign-out waits for the next one when its access token had run out', async () => {
+test('a write that fails with an expired access token is queued if the user has signed out meanwhile', async () => {
   mockServer({
     'POST /expenses': () => {
       useSession.getState().logout()
@@ -101,9 +101,9 @@ test('what was saved just before the sign-out waits for the next one when its ac
   expect(readStoredQueue()).toMatchObject([{ body: tea(500), shopId: 'shop', userId: 'bilal', error: null }])
 })
 
-test('what the owner approved with his PIN does not wait: the PIN stays off the device', async () => {
+test('a write approved with the owner’s PIN is not queued offline, and the PIN is not stored on the device', async () => {
   mockServer({}, dropConnection)
-  // Five digits: a group of four could also be part of a random id.
+  // The PIN has five digits, because a group of four could also be part of a random id.
   const approvedExpense = { ...tea(500), approval_pin: '98765' }
   await expect(openForm().save(approvedExpense)).rejects.toMatchObject({
     code: 'offline',
@@ -114,7 +114,7 @@ test('what the owner approved with his PIN does not wait: the PIN stays off the 
 test.each([
   { device: 'full of saved answers', fullWithout: false, saved: true },
   { device: 'full of other things', fullWithout: true, saved: false },
-])('on a device $device, "saved on this phone" is said: $saved', async ({ fullWithout, saved }) => {
+])('on a device $device, an offline write is queued: $saved', async ({ fullWithout, saved }) => {
   localStorage.setItem('veltora.cache', 'figures')
   const { setItem } = Storage.prototype
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, storageKey, text) {
@@ -130,7 +130,7 @@ test.each([
   if (!saved) expect(answer).toMatchObject({ code: 'no_room' })
 })
 
-test('a refused write stays in the waiting list if its corrected version finds no room', () => {
+test('a refused write stays in the waiting list if the device has no room for its corrected version', () => {
   queueItem('a')
   outbox().setError('a', 'Refused')
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
@@ -151,17 +151,22 @@ test.each([
   { second: 'comes too soon', answer: () => refusal(429, 'slow_down'), left: { b: null, c: null } },
   { second: 'loses the connection', answer: dropConnection, left: { b: null, c: null } },
   { second: 'finds the sign-in ended', answer: () => refusal(401, 'signed_out'), left: { b: null, c: null } },
-])('of three writes, the second $second', async ({ answer, left }) => {
-  for (const id of ['a', 'b', 'c']) queueItem(id)
-  const requests = mockServer({}, (asked) => (['a', 'c'].includes(keyOf(asked) ?? '') ? undefined : answer()))
-  await flushOutbox(cache)
-  expect(Object.fromEntries(readStoredQueue().map(({ id, error }) => [id, error]))).toEqual(left)
-  expect(requests[0]!.headers).toMatchObject({ 'Idempotency-Key': 'a', 'X-Shop-Id': 'shop' })
-  expect(Date.parse(requests[0]!.headers['X-Made-At']!)).toBeLessThanOrEqual(Date.now())
-  expect(outbox().sending).toBe(false)
-})
+])(
+  'if the second of three queued writes $second, only unsaved writes stay in the waiting list',
+  async ({ answer, left }) => {
+    for (const id of ['a', 'b', 'c']) queueItem(id)
+    const requests = mockServer({}, (asked) =>
+      ['a', 'c'].includes(keyOf(asked) ?? '') ? undefined : answer(),
+    )
+    await flushOutbox(cache)
+    expect(Object.fromEntries(readStoredQueue().map(({ id, error }) => [id, error]))).toEqual(left)
+    expect(requests[0]!.headers).toMatchObject({ 'Idempotency-Key': 'a', 'X-Shop-Id': 'shop' })
+    expect(Date.parse(requests[0]!.headers['X-Made-At']!)).toBeLessThanOrEqual(Date.now())
+    expect(outbox().sending).toBe(false)
+  },
+)
 
-test('a refused write goes again only when asked to, and a deleted one never', async () => {
+test('a refused write is sent again only at the user’s request, and a deleted write never', async () => {
   for (const id of ['a', 'b', 'c']) queueItem(id)
   outbox().setError('a', 'English not_sellable')
   const requests = mockServer({}, () => void outbox().remove('c'))
@@ -175,7 +180,7 @@ test.each<{
   who: string
   user?: Parameters<typeof signIn>[0]
   shops?: string[]
-  /** Who stands on the write. */
+  /** The user who made the write. `null`: unknown. */
   maker?: string | null
   goes: 'by itself' | 'when he says so' | 'not'
 }>([
@@ -185,7 +190,7 @@ test.each<{
   { who: 'a manager', user: { id: 'hamza', role: 'manager' }, goes: 'when he says so' },
   { who: 'an owner of another shop', user: { id: 'omar' }, shops: ['elsewhere'], goes: 'not' },
   { who: 'an owner, where no maker was noted', maker: null, goes: 'when he says so' },
-])('a write waits, and $who signs in: it goes $goes', async ({ user, shops, maker = 'bilal', goes }) => {
+])('if $who signs in, a queued write is sent: $goes', async ({ user, shops, maker = 'bilal', goes }) => {
   queueItem('a', 'shop', maker)
   signIn(user, shops)
   const { isOwnWrite, mayDelete } = permissionsFor(outbox().queue[0]!)
@@ -214,14 +219,14 @@ test.each([
   },
   { who: 'another salesman', user: { id: 'ali', role: 'salesman' }, label: 'Add stock' },
   { who: 'a manager', user: { id: 'hamza', role: 'manager' }, label: 'Add stock · Rs. 40,000 · Galaxy A15' },
-] as const)('a purchase that waits shows $who "$label"', ({ user, label }) => {
+] as const)('a queued purchase is shown as "$label" to $who', ({ user, label }) => {
   outbox().put({ ...anItem('a'), kind: 'purchase', label: 'Add stock · Rs. 40,000 · Galaxy A15' })
   signIn(user)
   showWaitingList()
   screen.getByText(label)
 })
 
-test('the waiting list says in the language of its reader why a write was refused', async () => {
+test('the waiting list shows a refusal in Urdu to Urdu users, and in English to Roman Urdu users', async () => {
   queueItem('a')
   mockServer({}, () => refusal(409, 'not_sellable'))
   await flushOutbox(cache)
@@ -239,17 +244,20 @@ test.each([
   { refusal: 'day_closed', offers: 'Try again', deleting: /never sent to the server/ },
   { refusal: 'saved_before', offers: 'No, this is another entry', deleting: /may be saved there already/ },
   { refusal: 'key_reused', offers: 'No, this is another entry', deleting: /may be saved there already/ },
-])('a write that was refused with $refusal offers "$offers"', ({ refusal, offers, deleting }) => {
-  switchLanguage('en')
-  queueItem('a')
-  outbox().setError('a', 'Refused', { refusal })
-  showWaitingList()
-  expect(screen.getAllByRole('button').map(({ textContent }) => textContent)).toEqual([offers, 'Delete'])
-  fireEvent.click(screen.getByText('Delete'))
-  screen.getByText(deleting)
-})
+])(
+  'the waiting list offers "$offers" for a write that was refused with $refusal',
+  ({ refusal, offers, deleting }) => {
+    switchLanguage('en')
+    queueItem('a')
+    outbox().setError('a', 'Refused', { refusal })
+    showWaitingList()
+    expect(screen.getAllByRole('button').map(({ textContent }) => textContent)).toEqual([offers, 'Delete'])
+    fireEvent.click(screen.getByText('Delete'))
+    screen.getByText(deleting)
+  },
+)
 
-test('two tabs keep each other’s writes, and only one of them sends', async () => {
+test('two tabs keep each other’s queued writes, and only one tab sends at a time', async () => {
   const otherTab = (ids: string[], sent: string[] = []) => {
     const queue = ids.map((id) => ({ ...readStoredQueue()[0], id, at: 1 }))
     const gone = sent.map((id) => ({ id, goneAt: Date.now() }))
@@ -260,13 +268,15 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   queueItem('b')
   expect(readStoredQueue().map(({ id }) => id)).toEqual(['a', 'other', 'b'])
 
-  // The other tab writes without having seen `b`, which was queued in the same moment. What it has sent stays gone.
+  // The other tab overwrites the list without having seen `b`, which was queued at the same moment. `b` must survive, and the
+  // write that the other tab has sent must stay deleted.
   otherTab(['a'], ['other'])
   notifyTabs()
   expect(readStoredQueue().map(({ id }) => id)).toEqual(['a', 'b'])
   expect(outbox().queue.map(({ id }) => id)).toEqual(['a', 'b'])
 
-  // The other tab is sending: this one waits, sends what is left, and reads its lists again for both.
+  // While the other tab is sending, this tab waits. Then it sends the remaining write, and reloads its lists for the writes of
+  // both tabs.
   const requests = mockServer()
   cache.setQueryData(['shop', 'sales'], [])
   localStorage.setItem('veltora.sending', String(Date.now() + 10_000))
@@ -280,7 +290,7 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   expect(cache.getQueryState(['shop', 'sales'])?.isInvalidated).toBe(true)
 })
 
-test('what is deleted in one tab is gone in all, and nothing else is, whatever happens to the clock and the storage', async () => {
+test('a write deleted in one tab stays deleted in all tabs, even if the clock is set back or the storage is cleared', async () => {
   const openTab = async () => {
     vi.resetModules()
     return (await import('./outbox.ts')).useOutbox.getState
@@ -301,10 +311,10 @@ test('what is deleted in one tab is gone in all, and nothing else is, whatever h
   setClock(14)
   other().remove('tea')
   expect(waiting()).toEqual(['rent'])
-  // Its form was still there, and saves it again.
+  // The form of the deleted write is still open, and saves the write again.
   other().put(anItem('tea'))
   expect(waiting()).toEqual(['rent', 'tea'])
-  // The server refuses it at the very moment.
+  // The server refuses the write at the same moment. The refusal must not restore the deleted write.
   other().remove('tea')
   one().setError('tea', 'Refused')
   expect(waiting()).toEqual(['rent'])
@@ -340,7 +350,7 @@ test.each([
     remaining: [refusedItem],
   },
 ])(
-  'a device whose list was last written by release $release starts, and sends what waits there',
+  'a waiting list that was stored by release $release is read, and its writes are sent',
   async ({ stored, remaining }) => {
     localStorage.setItem('veltora.outbox', JSON.stringify(stored))
     vi.resetModules()
@@ -400,7 +410,10 @@ test('an entry whose page was closed before the answer is sent by another page, 
   )
   notifyTabs()
   await open.flushOutbox(cache)
-  expect(requests, 'its form may still be sending it').toEqual([])
+  expect(
+    requests,
+    'nothing is sent in the first 30 seconds, because the other page may still be sending the entry',
+  ).toEqual([])
   vi.setSystemTime(Date.now() + 31_000)
   await open.flushOutbox(cache)
   await expect(open.spendOnTea('second')).rejects.toMatchObject({ code: 'saved_before' })
@@ -409,7 +422,7 @@ test('an entry whose page was closed before the answer is sent by another page, 
   vi.resetModules()
 })
 
-test('a power cut brings back what still has to go, and nothing that was sent or deleted', async () => {
+test('after a power cut, unsent writes are restored and sent, but deleted writes are not', async () => {
   const disk = new Map<string, unknown>()
   let answer = () => {}
   vi.doMock('./indexedDb.ts', async (original) => ({
@@ -438,7 +451,7 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   const oldRecord = localStorage.getItem('veltora.outbox')!
   before.remove('deleted')
   for (const id of ['new', 'newest']) keep(id)
-  // A refused write is corrected, and waits again.
+  // The user corrects a queued write, which then waits with its new amount.
   before.put({ ...anItem('waits'), body: tea(70) })
   localStorage.setItem('veltora.outbox', oldRecord)
 
@@ -455,7 +468,7 @@ test('a power cut brings back what still has to go, and nothing that was sent or
   vi.resetModules()
 })
 
-test('the banner tells each state once, however often it tries to send, and every write that was kept', async () => {
+test('a screen reader announces the offline state and each queued write once, but no retries', async () => {
   switchLanguage('en')
   vi.useFakeTimers()
   mockServer({}, dropConnection)

@@ -20,7 +20,7 @@ function Payments() {
   )
 }
 
-test('the end of a list asks for more, says when that fails, and stops at the last part', async () => {
+test('a paginated list loads more rows at its end, shows a failed load, and stops after the last page', async () => {
   const watching = new Set<(seen: object[]) => void>()
   vi.stubGlobal(
     'IntersectionObserver',

@@ -31,7 +31,7 @@ test.each([
   { write: 'a new record', send: () => apiPost('/api/v1/parties', newParty), asked: ['one', 'all'] },
   { write: 'a change', send: () => apiPatch(`/api/v1/parties/${id}`, newParty), asked: ['one', 'all'] },
   { write: 'a file', send: () => sendFile('/api/v1/shops/current/logo', file, 'x'), asked: ['one', 'all'] },
-  // Its own page is still open, and would show a failure.
+  // The page of the deleted party is still open. Reloading it would show an error.
   { write: 'a deletion', send: () => apiRequest('DELETE', `/api/v1/parties/${id}`), asked: ['all'] },
   {
     write: 'one in a row of writes',
@@ -39,7 +39,7 @@ test.each([
     asked: [],
   },
   { write: 'a mere question', send: () => apiPost('/api/v1/barcodes/count', { codes: [] }), asked: [] },
-])('after $write the screens ask anew for $asked', async ({ send, asked }) => {
+])('after $write, the open screens reload $asked', async ({ send, asked }) => {
   const requests = mockServer()
   const read = () => [useShopQuery(`/api/v1/parties/${id}`).data, useShopQuery('/api/v1/parties').data]
   const { result } = renderHook(read, { wrapper })
@@ -62,7 +62,7 @@ test.each([
   { writes: 'a reminder', send: [remind], heard: '' },
   { writes: 'several records in a row', send: [save, save], heard: 'Saved' },
   { writes: 'a record, and then one that is refused', send: [save, remove], isRefused: true, heard: '' },
-])('after $writes those who hear the screen are told "$heard"', async ({ send, isRefused, heard }) => {
+])('after $writes, a screen reader announces "$heard"', async ({ send, isRefused, heard }) => {
   mockServer(isRefused ? { 'DELETE /parties/:id': refusal(409, 'party_balance_open') } : {})
   const region = createLiveRegion()
   region.replaceChildren()
@@ -78,7 +78,7 @@ test.each([
   expect(announcements).toEqual(heard ? [heard] : [])
 })
 
-test('another period or filter never shows the figures of the last', async () => {
+test('a list with a new filter doesn’t show the rows of the previous filter while it loads', async () => {
   mockServer({ 'GET /parties': ({ query }) => [aParty({ name: query.kind })] })
   const { result, rerender } = renderHook(
     ({ kind }) => useShopQuery(`/api/v1/parties?kind=${kind}`).data?.[0]?.name,
@@ -95,7 +95,7 @@ test.each([
   { until: 'the connection is gone', after: 4_000, happens: 'offline' },
   { until: 'ten seconds are over', after: 10_000, happens: 'nothing' },
   { until: 'its page is back, and not until it is left,', after: 10_000, happens: 'reload' },
-])('a write waits until $until', async ({ after, happens }) => {
+])('after a write, the form waits for the refreshed lists until $until', async ({ after, happens }) => {
   mockServer()
   const { result } = renderHook(() => useShopQuery('/api/v1/ledger/accounts').data, { wrapper })
   await waitFor(() => expect(result.current).toEqual([]))
@@ -104,7 +104,7 @@ test.each([
   if (happens === 'offline') setTimeout(() => setOnline(false), after)
   if (happens === 'reload') {
     window.dispatchEvent(new Event('pagehide'))
-    // So it seems when the browser cuts its reads off.
+    // When a page is reloaded, the browser aborts its requests, which looks like a lost connection.
     setTimeout(() => setOnline(false), 1_000)
     setTimeout(() => window.dispatchEvent(new Event('pageshow')), after - 1_000)
   }
@@ -116,7 +116,7 @@ test.each([
   expect(done).toHaveBeenCalled()
 })
 
-test('a list that was asked for before something was saved, and comes after it, is read once more', async () => {
+test('a list requested before a write but answered after the write is loaded again', async () => {
   const names = ['Sajid']
   let sendAnswer = () => {}
   let slow = new Promise<void>((done) => (sendAnswer = done))
@@ -138,7 +138,7 @@ test('a list that was asked for before something was saved, and comes after it, 
   sendAnswer()
   await waitFor(() => expect(result.current).toEqual(['Sajid', 'Ali']))
 
-  // The same while its screen is left.
+  // A list is also loaded again if its screen is closed before the answer arrives.
   slow = new Promise<void>((done) => (sendAnswer = done))
   void refreshShopData()
   unmount()
@@ -163,7 +163,7 @@ test.each([
     kept: [parties, 'dashboard'],
   },
   { device: 'with room for one answer', room: 85_000, waiting: 0, kept: [parties] },
-])('a device $device keeps $kept', ({ room, waiting, kept }) => {
+])('a device $device caches the answers $kept', ({ room, waiting, kept }) => {
   const { setItem } = Storage.prototype
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, place, text) {
     if (Object.values({ ...this, [place]: text }).join('').length > room) throw new DOMException('full')
@@ -183,7 +183,7 @@ test.each([
   ).toEqual(kept)
 })
 
-test('a new release doesn’t show what an older one has kept', () => {
+test('a new release discards the answers that an older release has cached', () => {
   queryCache.setQueryData(['shop', 'purchases'], [{ no: 'PUR-1' }])
   cachePersister.save()
   localStorage.setItem(cachedAnswersKey, saved()!.replace('queryCache', 'queryCache-of-yesterday'))
@@ -192,7 +192,7 @@ test('a new release doesn’t show what an older one has kept', () => {
   expect([queryCache.getQueryCache().getAll(), saved()]).toEqual([[], null])
 })
 
-test('each shop has its own answers, shown again at once on the way back', async () => {
+test('each branch has its own cached answers, which are shown immediately when the user switches back', async () => {
   signIn({}, ['shop', 'other'])
   const requests = mockServer({
     'GET /parties/:id': ({ headers }) => aParty({ name: `Ali of ${headers['X-Shop-Id']}` }),
@@ -209,7 +209,7 @@ test('each shop has its own answers, shown again at once on the way back', async
   expect(requests).toHaveLength(2)
 })
 
-test('a search shows its last answer until the next has come, and leaves nothing on the device', async () => {
+test('a search shows the previous results until the new ones arrive, and is not cached on the device', async () => {
   signIn({}, ['shop', 'other'])
   mockServer({ 'GET /parties': ({ query }) => [aParty({ name: query.q })] })
   const { result, rerender } = renderHook(
@@ -229,7 +229,7 @@ test('a search shows its last answer until the next has come, and leaves nothing
   expect(result.current).toBeUndefined()
 })
 
-test('the next user finds nothing of the last one’s figures, neither on the page nor on the device', () => {
+test('a sign-out deletes the cached answers from memory and from the device', () => {
   vi.useFakeTimers()
   queryCache.setQueryData(['shop', 'profit'], 90_000)
   vi.advanceTimersByTime(500)
@@ -245,7 +245,7 @@ test.each([
   { copy: 'a fresh copy', hours: 23, user: 'bilal', shown: 90_000 },
   { copy: 'a copy of the day before', hours: 25, user: 'bilal', shown: undefined },
   { copy: 'another user’s copy', hours: 1, user: 'ali', shown: undefined },
-])('a reloaded page opens with $copy: $shown', ({ hours, user, shown }) => {
+])('a reloaded page restores from $copy of the cache: $shown', ({ hours, user, shown }) => {
   vi.useFakeTimers()
   queryCache.setQueryData(['shop', 'profit'], 90_000)
   cachePersister.save()
@@ -256,11 +256,11 @@ test.each([
   vi.setSystemTime(Date.now() + hours * 3_600_000)
   cachePersister.restore()
   expect(queryCache.getQueryData(['shop', 'profit'])).toBe(shown)
-  // Shown at once, but read again by the first screen that uses it.
+  // The restored answer is shown immediately, but the first screen that uses it loads it again.
   if (shown) expect(queryCache.getQueryState(['shop', 'profit'])?.isInvalidated).toBe(true)
 })
 
-test('lists load whatever the browser says about the internet, as long as the shop server answers', async () => {
+test('lists load from a reachable server even if the browser reports that it is offline', async () => {
   mockServer({ 'GET /parties': [aParty()] })
   const { result, rerender } = renderHook(({ on }) => useShopQuery(on ? '/api/v1/parties' : null).data, {
     wrapper,
@@ -271,7 +271,7 @@ test('lists load whatever the browser says about the internet, as long as the sh
   await waitFor(() => expect(result.current).toEqual([aParty()]))
 })
 
-test('an address carries only the filters that are set', () => {
+test('a URL contains only the filters that are set', () => {
   expect(queryString({ q: 'a \u2068b\u2069&c', kind: '', city: null, days: 0, open: false })).toBe(
     '?q=a+b%26c&days=0&open=false',
   )

@@ -6,7 +6,7 @@ import { queryCache } from './queryCache.ts'
 import { autoRefreshMe } from './refreshMe.ts'
 import { useSession } from './session.ts'
 
-test('who was made a manager has his new screens when he opens his phone', async () => {
+test('a promoted user gets the manager’s role the next time he opens the app', async () => {
   signIn({ role: 'salesman' })
   const { me } = useSession.getState()
   const answer = (role: Me['user']['role']) => aRecord(Me, { ...me!, user: { ...me!.user, role } })
@@ -18,6 +18,6 @@ test('who was made a manager has his new screens when he opens his phone', async
   answers['GET /me'] = answer('manager')
   document.dispatchEvent(new Event('visibilitychange'))
   await vi.waitFor(() => expect(useSession.getState().me?.user.role).toBe('manager'))
-  // They hold what his old role could see.
+  // The cached answers are deleted, because they contain only what his old role could see.
   expect(queryCache.getQueryData(['shop', '/api/v1/devices'])).toBeUndefined()
 })

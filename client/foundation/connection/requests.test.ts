@@ -20,7 +20,7 @@ const parties = '/api/v1/parties'
 const refreshPath = '/api/v1/auth/refresh'
 const newTokens = { access_token: 'access 2', refresh_token: 'refresh 2' }
 
-/** A server to which the first access token has expired. `refresh` answers who wants a new one. */
+/** Mocks a server for which the first access token has expired. `refresh` is the answer to a token refresh. */
 function serveExpired(refresh: MockAnswers['POST /auth/refresh']) {
   const ifFresh =
     <Answer>(answer: Answer) =>
@@ -38,7 +38,7 @@ const paths = (requests: MockRequest[]) => requests.map(({ path }) => path)
 
 beforeEach(() => signIn())
 
-test('one refresh serves all requests that wait for it, uploads too', async () => {
+test('concurrent requests with an expired access token share one token refresh, uploads too', async () => {
   const requests = serveExpired(newTokens)
   const answers = await Promise.all([
     apiGet(parties),
@@ -69,7 +69,7 @@ test.each([
     code: 'too_many_requests',
     staysIn: true,
   },
-])('when the refresh $refresh, the user stays signed in: $staysIn', async ({ answer, code, staysIn }) => {
+])('if the token refresh $refresh, the user stays signed in: $staysIn', async ({ answer, code, staysIn }) => {
   localStorage.setItem('veltora.cache', '{}')
   serveExpired(answer)
   await expect(apiGet(parties)).rejects.toMatchObject({ code })
@@ -77,7 +77,7 @@ test.each([
   expect(localStorage.getItem('veltora.cache') !== null).toBe(staysIn)
 })
 
-test('a wrong password and a second 401 are passed on without another refresh', async () => {
+test('a wrong password triggers no token refresh, and a second 401 triggers no second refresh', async () => {
   const passwordRequests = mockServer({}, () => refusal(401, 'bad_credentials'))
   await expect(apiRequest('PUT', '/api/v1/me/pin', { password: 'wrong', pin: '1234' })).rejects.toMatchObject(
     { code: 'bad_credentials' },
@@ -89,7 +89,7 @@ test('a wrong password and a second 401 are passed on without another refresh', 
   expect(paths(readRequests)).toEqual([parties, refreshPath, parties])
 })
 
-test('tokens that another tab has bought are used instead of buying again', async () => {
+test('tokens that another tab has refreshed are used instead of being refreshed again', async () => {
   const requests = serveExpired(() => refusal(401, 'signed_out'))
   const stored = JSON.parse(localStorage.getItem('veltora.auth')!)
   localStorage.setItem(
@@ -100,7 +100,7 @@ test('tokens that another tab has bought are used instead of buying again', asyn
   expect(paths(requests)).toEqual([parties, parties])
 })
 
-test('a request is not sent again as somebody else who has signed in meanwhile', async () => {
+test('a request is not retried if another user has signed in meanwhile', async () => {
   const requests = mockServer({
     'POST /expenses': () => {
       signIn({ id: 'ali' })
@@ -113,7 +113,7 @@ test('a request is not sent again as somebody else who has signed in meanwhile',
   expect(requests.filter(({ address }) => address === 'POST /expenses')).toHaveLength(1)
 })
 
-test('a refresh that is answered after the sign-out signs nobody in', async () => {
+test('a token refresh that is answered after the sign-out does not sign the user in again', async () => {
   serveExpired(() => {
     session().logout()
     return newTokens
@@ -130,7 +130,7 @@ test.each([
     send: () => apiPost('/api/v1/expenses', { category_id: 'tea', amount: 500 }),
   },
   { write: 'a photo', address: 'POST /files', send: () => uploadFile(new File(['x'], 'cnic.jpg')) },
-])('a sign-out does not overtake $write, on however slow a line', async ({ address, send }) => {
+])('the sign-out request waits until $write has been answered', async ({ address, send }) => {
   let sendAnswer = () => {}
   const requests = mockServer({
     [address]: () => new Promise((answer) => (sendAnswer = () => answer(undefined))),
@@ -146,7 +146,7 @@ test.each([
   expect(requests.at(-1)!.headers.Authorization).toBe('Bearer access 1')
 })
 
-test('a request says who asks, where, and from which device; a repeated one goes to the shop it was made in', async () => {
+test('a request retried after a token refresh keeps its original branch and idempotency key', async () => {
   const requests = serveExpired(() => {
     session().setActiveShop('other')
     return newTokens
@@ -158,7 +158,7 @@ test('a request says who asks, where, and from which device; a repeated one goes
   expect(repeated.headers['X-Device-Key']!.length).toBeGreaterThanOrEqual(20)
 })
 
-test('the connection counts as lost without an answer, and as back with any answer', async () => {
+test('the app counts as offline if the server doesn’t answer, and as online after any answer, even an error', async () => {
   mockServer({}, dropConnection)
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 0, code: 'offline' })
   expect(isOnline()).toBe(false)
@@ -177,7 +177,7 @@ test('the connection counts as lost without an answer, and as back with any answ
     code: 'offline',
     messageEn: expect.stringMatching(/may have been saved already/),
   })
-  // The login page of a Wi-Fi.
+  // The login page of a public Wi-Fi isn't an answer of the server.
   vi.stubGlobal('fetch', async () => new Response('<html>Log in</html>'))
   await expect(apiPost(parties, { name: 'Ali', kinds: ['customer'] })).rejects.toMatchObject({
     code: 'offline',
@@ -194,7 +194,7 @@ test('the connection counts as lost without an answer, and as back with any answ
   expect(await apiRequest('DELETE', `${parties}/${ali.id}`)).toBeUndefined()
 })
 
-test('what another tab does to the session holds here, but each tab stays in its shop', () => {
+test('a tab takes over new tokens and a sign-out from other tabs, but keeps its own branch', () => {
   signIn({}, ['shop', 'other'])
   const fromOtherTab = (changes: object) => {
     const stored = JSON.parse(localStorage.getItem('veltora.auth')!)
@@ -219,7 +219,7 @@ test.each([
   { request: 'read', line: 'answers nobody', parts: 0, seconds: 9, error: 'offline' },
   { request: 'write', line: 'answers only others', parts: 0, seconds: 30, error: 'standstill' },
   { request: 'write', line: 'answers nobody', parts: 0, seconds: 9, error: 'offline' },
-])('a $request over a line that $line ends after $seconds seconds', async (row) => {
+])('a $request over a connection that $line ends after $seconds seconds', async (row) => {
   const { request, parts, seconds, error } = row
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -9,7 +9,7 @@ const userOfTwoShops = aRecord(Me, {
   shops: ['hall-road', 'township'].map((id) => aRecord(ShopBrief, { id })),
 })
 
-test('who signs out and in again in one tab finds the other one in the branch where it was', () => {
+test('a tab stays in its branch if the user signs out and in again in another tab', () => {
   useSession.getState().setSession(tokens('1'), userOfTwoShops)
   useSession.getState().setActiveShop('township')
   const storedSession = JSON.parse(localStorage.getItem(storageKey)!)
@@ -22,7 +22,7 @@ test('who signs out and in again in one tab finds the other one in the branch wh
   expect(useSession.getState().activeShopId).toBe('township')
 })
 
-test('after a power cut the branch is open that was chosen last, and a reload keeps that of each tab', async () => {
+test('a power cut doesn’t lose the branch chosen last, and a reload keeps the branch of each tab', async () => {
   const disk = new Map<string, unknown>()
   vi.doMock('./indexedDb.ts', async (original) => ({
     ...(await original<object>()),

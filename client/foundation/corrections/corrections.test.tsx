@@ -26,7 +26,7 @@ const show = (content: ReactNode) =>
 const isOff = (button: HTMLElement) => (button as HTMLButtonElement).disabled
 const address = () => screen.getByTestId('address').textContent
 
-test('a delete asks why, passes the reason on and keeps it when the server refuses', async () => {
+test('a deletion requires a reason, and keeps the typed reason if the server refuses', async () => {
   const onConfirm = vi.fn().mockRejectedValueOnce(new Error()).mockResolvedValue(undefined)
   await show(<RowActions name="Tea" warn="expense" canDelete reason onDelete={onConfirm} />)
   await tap(screen.getByTestId('row-delete'))
@@ -47,7 +47,7 @@ test('a delete asks why, passes the reason on and keeps it when the server refus
   expect(screen.queryByRole('alert')).toBeNull()
 })
 
-test('where no reason is asked, none is needed', async () => {
+test('a deletion dialog without a reason field sends an empty reason', async () => {
   const onConfirm = vi.fn().mockResolvedValue(undefined)
   await show(<ConfirmDelete open onClose={() => {}} name="Ali" onConfirm={onConfirm} />)
   await tap(screen.getByRole('button', { name: 'Delete' }))
@@ -65,9 +65,9 @@ test.each<[string, DeleteBlocker]>([
     { code: 'fitted', phone: 'Cable', ref: 'REP-7' },
   ],
   ['Galaxy A54 is not in the shop any more.', { code: 'eaten_by_goat' as 'sold', phone: 'Galaxy A54' }],
-])('an obstacle reads: %s', (text, blocker) => expect(blockerText(blocker)).toBe(text))
+])('a blocker of a deletion is shown as: %s', (text, blocker) => expect(blockerText(blocker)).toBe(text))
 
-test('fifty phones that were sold on one bill stand in the way once', () => {
+test('phones that were sold on the same bill are merged into one blocker', () => {
   const sold = (phone: string, ref: string): DeleteBlocker => ({
     code: 'sold',
     phone,
@@ -82,24 +82,24 @@ test('fifty phones that were sold on one bill stand in the way once', () => {
   expect(texts[0]).toMatch(/^A15 \(1\) was sold on .* \(and 1 more\)$/)
 })
 
-test('a lent phone may go back to its seller once it is here, but its purchase is deleted only without the loan', () => {
+test('a phone on amanat must be taken back before its return, but its loan cancelled before a deletion', () => {
   const lent: DeleteBlocker = { code: 'on_loan', phone: 'Galaxy A54', who: 'Ali' }
   expect(blockerText(lent)).toContain('Take it back first.')
   expect(blockerText(lent, ['undo'])).toContain('Cancel that loan first')
 })
 
-test('of an exchange, neither bill is deleted alone: its reader is led to the button that deletes both', () => {
+test('the blocker for one bill of an exchange names the button that deletes the whole exchange', () => {
   const blocker: DeleteBlocker = { code: 'in_exchange', ref: 'EX-1' }
   expect(blockerText(blocker, ['undo'])).toContain(currentTranslator()('del.deleteExchange'))
 })
 
-test('a phone bought again cannot go back on its old purchase, and nobody is told to send it back instead', async () => {
+test('the return of a phone that was bought again points to its latest purchase', async () => {
   const blockers: DeleteBlocker[] = [{ code: 'went_out_and_back', phone: 'Galaxy A54' }]
   await show(<ChangePreviewPanel pv={{ ok: false, kind: 'purchase', blockers }} />)
   expect(screen.getByTestId('pv-blocker-went_out_and_back').textContent).toContain('from its latest purchase')
 })
 
-test('what stands in the way of a delete leads to the screen where it can be undone', async () => {
+test('a blocker’s link closes the deletion dialog and opens the screen where the blocker can be removed', async () => {
   const blockers: DeleteBlocker[] = [{ code: 'later_payment', to: '/payments' }, { code: 'moved_after_sale' }]
   mockServer({ 'GET /delete-check/saleReturn/:id': { ok: false, blockers } })
   await show(<BillActions kind="saleReturn" id="7" no="SR-7" canDelete />)
@@ -109,13 +109,13 @@ test('what stands in the way of a delete leads to the screen where it can be und
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('what can never be undone is not announced as a thing to undo first', async () => {
+test('a blocker that can’t be undone is shown without the request to undo it first', async () => {
   mockServer({ 'GET /delete-check/purchase/:id': { ok: false, blockers: [{ code: 'went_out_and_back' }] } })
   await show(<DeleteBlockers kind="purchase" id="p" />)
   expect((await screen.findByTestId('delete-blockers')).textContent).not.toMatch(/First do this|Undo what/)
 })
 
-test('a delete whose preview is out of date shows the new one and is confirmed anew', async () => {
+test('a deletion with an outdated preview shows the new preview and asks for confirmation again', async () => {
   let token = 'first'
   const onDone = vi.fn()
   const isVoid = ({ path }: MockRequest) => path.includes('/void?')
@@ -151,7 +151,7 @@ test('a delete whose preview is out of date shows the new one and is confirmed a
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('the pencil leads to the bill, does what the screen wants, or is not there', async () => {
+test('the edit button opens the bill, calls the screen’s own handler, or is hidden', async () => {
   const onEdit = vi.fn()
   await show(
     <>
@@ -184,13 +184,13 @@ const preview: ChangePreview = {
 }
 const impact = () => [...screen.getByTestId('pv-impact').children].map((line) => line.textContent)
 
-test('a preview that says neither `ok` nor which bill it is about still shows the phones that are undone', async () => {
+test('a deletion preview without `ok` and `kind` still lists the affected phones', async () => {
   await show(<ChangePreviewPanel pv={{ undo: true, devices: preview.devices }} />)
   expect(screen.queryByTestId('pv-blocked')).toBeNull()
   expect(screen.getByTestId('pv-original').textContent).toContain('A54')
 })
 
-test('a preview tells what happens to stock, cash and khata, and the books only to those who may see them', async () => {
+test('a preview shows the changes of stock, cash and khata, and the journal only if the server sends it', async () => {
   const { unmount } = await show(<ChangePreviewPanel pv={preview} />)
   expect(impact()).toEqual([
     '1 phone(s) go back to the customer as sold',
@@ -247,37 +247,40 @@ test.each([
   { purpose: 'lending' as const, due: '', body: {} },
   { purpose: 'lending' as const, due: '2025-06-01', body: { due_date: '2025-06-01' } },
   { purpose: null, due: undefined, body: {} },
-])('a corrected payment sends what belongs to it: $purpose, $due', async ({ purpose, due, body }) => {
-  const requests = mockServer()
-  const p = { ...lent, purpose }
-  const onClose = vi.fn()
-  await show(<PaymentEditSheet p={p} onClose={onClose} />)
-  const save = screen.getByTestId('pedit-save')
-  typeText(screen.getByTestId('pedit-reason'), 'typed wrong')
-  typeText(screen.getByTestId('pedit-amount'), '0')
-  expect(isOff(save)).toBe(true)
-  typeText(screen.getByTestId('pedit-amount'), '۶۷۸.۲۴')
-  if (due !== undefined) typeText(screen.getByLabelText('Return date (optional)'), due)
-  await tap(save)
-  expect(requests[0]).toMatchObject({ method: 'PUT', path: '/api/v1/payments/7' })
-  expect(requests[0]!.body).toEqual({
-    amount: 678.24,
-    date: '2025-05-03',
-    notes: '',
-    reason: 'typed wrong',
-    payment_token: 'seen',
-    ...body,
-  })
-  expect(onClose).toHaveBeenCalledOnce()
-})
+])(
+  'an edited payment is sent with the fields of its purpose: $purpose, return date $due',
+  async ({ purpose, due, body }) => {
+    const requests = mockServer()
+    const p = { ...lent, purpose }
+    const onClose = vi.fn()
+    await show(<PaymentEditSheet p={p} onClose={onClose} />)
+    const save = screen.getByTestId('pedit-save')
+    typeText(screen.getByTestId('pedit-reason'), 'typed wrong')
+    typeText(screen.getByTestId('pedit-amount'), '0')
+    expect(isOff(save)).toBe(true)
+    typeText(screen.getByTestId('pedit-amount'), '۶۷۸.۲۴')
+    if (due !== undefined) typeText(screen.getByLabelText('Return date (optional)'), due)
+    await tap(save)
+    expect(requests[0]).toMatchObject({ method: 'PUT', path: '/api/v1/payments/7' })
+    expect(requests[0]!.body).toEqual({
+      amount: 678.24,
+      date: '2025-05-03',
+      notes: '',
+      reason: 'typed wrong',
+      payment_token: 'seen',
+      ...body,
+    })
+    expect(onClose).toHaveBeenCalledOnce()
+  },
+)
 
-test('a payment for the wrong person is deleted from the same sheet, with the reason that was typed there', async () => {
+test('a payment can be deleted from its edit sheet, with the reason typed there', async () => {
   const requests = mockServer()
   const onClose = vi.fn()
   await show(<PaymentEditSheet p={{ ...lent, purpose: null }} onClose={onClose} />)
   typeText(screen.getByTestId('pedit-reason'), 'another man paid')
   await tap(screen.getByRole('button', { name: 'Delete' }))
-  // A key that is held down opens the sheet, and must not delete the payment as well.
+  // If the Enter key that opened the dialog is held down, it must not also delete the payment.
   expect(fireEvent.keyDown(screen.getAllByLabelText('Reason').at(-1)!, { key: 'Enter' })).toBe(false)
   await tap(screen.getByTestId('bill-delete-confirm'))
   expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([
@@ -286,7 +289,7 @@ test('a payment for the wrong person is deleted from the same sheet, with the re
   expect(onClose).toHaveBeenCalledOnce()
 })
 
-test('a payment that another has corrected meanwhile is not overwritten, also by a second try', async () => {
+test('a payment that another user has edited meanwhile is not overwritten, even by a retry', async () => {
   const requests = mockServer({ 'PUT /payments/:id': refusal(409, 'preview_stale') })
   await show(<PaymentEditSheet p={lent} onClose={() => {}} />)
   typeText(screen.getByTestId('pedit-reason'), 'typed wrong')

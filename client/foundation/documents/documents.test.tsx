@@ -28,7 +28,7 @@ beforeEach(() => {
     const headers = path.includes('/files/named')
       ? { 'Content-Disposition': 'attachment; filename="day-2026.xlsx"' }
       : undefined
-    // The page's own kind of blob: its file reader takes no other.
+    // Use the `Blob` of the simulated browser, because its `FileReader` rejects the one of Node.
     return Object.assign(new Response('', { headers }), { blob: async () => new Blob(['content']) })
   })
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
@@ -49,7 +49,7 @@ test.each([
   },
   { path: '/api/v1/exports/khata', full: '/api/v1/exports/khata?lang=ur' },
   { path: '/api/v1/exports/khata?lang=en&format=pdf', full: '/api/v1/exports/khata?lang=en&format=pdf' },
-] as const)('$path is made as $full while documents are in Urdu', ({ path, full }) => {
+] as const)('if documents are in Urdu, $path is requested as $full', ({ path, full }) => {
   useDocumentLanguage.getState().set('ur')
   expect(withDocumentLanguage(path)).toBe(full)
 })
@@ -62,12 +62,15 @@ test.each([
   { path: '/api/v1/exports/khata', lang: 'en' },
   { path: '/api/v1/repairs/report', lang: 'en' },
   { path: '/api/v1/shop-audit/report?mode=detail', lang: 'en' },
-] as const)('before a choice, where customers read Urdu, $path is made in "$lang"', ({ path, lang }) => {
-  useDocumentLanguage.setState({ chosenLanguage: null, shopLanguage: 'ur' })
-  expect(withDocumentLanguage(path)).toMatch(new RegExp(`[?&]lang=${lang}$`))
-})
+] as const)(
+  'if the user has chosen no document language and the shop’s is Urdu, $path is requested in "$lang"',
+  ({ path, lang }) => {
+    useDocumentLanguage.setState({ chosenLanguage: null, shopLanguage: 'ur' })
+    expect(withDocumentLanguage(path)).toMatch(new RegExp(`[?&]lang=${lang}$`))
+  },
+)
 
-test('a download has the name that the server gives it, else the caller’s, and a refusal saves nothing', async () => {
+test('a download has the server’s file name or a default name, and a refused download saves no file', async () => {
   await downloadFile('/api/v1/files/named')
   await downloadFile('/api/v1/files/unnamed')
   await expect(downloadFile('/api/v1/files/refused')).rejects.toMatchObject({ messageEn: 'Ask the owner.' })
@@ -80,14 +83,17 @@ test.each([
   { query: '?date_from=2026-12-20&date_to=2026-12-20', file: 'expenses-2026-12-20' },
   { query: '?date_from=2026-12-01', file: 'expenses-from-2026-12-01' },
   { query: '?date_to=2026-12-20', file: 'expenses-to-2026-12-20' },
-] as const)('a list of "$query" is saved as $file, whatever the server calls it', async ({ query, file }) => {
-  render(<ExportButtons path={`/api/v1/files/named${query}`} name="expenses" />)
-  fireEvent.click(screen.getByRole('button', { name: 'Download' }))
-  fireEvent.click(screen.getByText('Excel'))
-  await vi.waitFor(() => expect(saved).toHaveBeenCalledWith(`${file}.xlsx`))
-})
+] as const)(
+  'a list with the query "$query" is saved as $file, whatever file name the server sends',
+  async ({ query, file }) => {
+    render(<ExportButtons path={`/api/v1/files/named${query}`} name="expenses" />)
+    fireEvent.click(screen.getByRole('button', { name: 'Download' }))
+    fireEvent.click(screen.getByText('Excel'))
+    await vi.waitFor(() => expect(saved).toHaveBeenCalledWith(`${file}.xlsx`))
+  },
+)
 
-test('a print whose page is refused says why', async () => {
+test('printing a document that the server refuses shows the reason', async () => {
   vi.spyOn(window, 'open').mockReturnValue(null)
   render(<ExportButtons path="/api/v1/files/refused" name="hisaab" />)
   fireEvent.click(screen.getByRole('button', { name: 'Download' }))
@@ -95,7 +101,7 @@ test('a print whose page is refused says why', async () => {
   expect(await screen.findByText('Ask the owner.')).toBeTruthy()
 })
 
-/** Shares the expenses as a workbook, through the buttons. */
+/** Taps the buttons that share the expenses as an Excel file. */
 function shareWorkbook() {
   render(
     <ExportButtons
@@ -110,7 +116,7 @@ function shareWorkbook() {
   fireEvent.click(screen.getByText('Excel'))
 }
 
-test('a file that took too long to share waits for a tap, and is not made again', async () => {
+test('a file that is ready too late to share is shared by another tap, without creating it again', async () => {
   const shared = vi.fn<(content: ShareData) => Promise<void>>()
   shared.mockRejectedValueOnce(new DOMException('no fresh tap', 'NotAllowedError'))
   shared.mockRejectedValueOnce(new DOMException('closed', 'AbortError'))
@@ -120,7 +126,7 @@ test('a file that took too long to share waits for a tap, and is not made again'
 
   const waiting = 'File ready — tap to share'
   fireEvent.click(await screen.findByText(waiting))
-  // Closed without a choice: the file still waits.
+  // The user closed the share menu without a choice, so the file is still ready.
   await act(async () => {})
   fireEvent.click(screen.getByText(waiting))
   await vi.waitFor(() => expect(screen.queryByText(waiting)).toBeNull())
@@ -140,12 +146,12 @@ test('a browser that can’t share files downloads them and says so', async () =
   expect(saved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
 })
 
-test('a PDF whose page never comes can be asked for again', async () => {
+test('a PDF request without an answer fails after a minute and can be repeated', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   vi.stubGlobal(
     'fetch',
-    // The server answers others.
+    // The server still answers other requests, so the device isn't offline.
     async (path: string, { signal }: RequestInit = {}) =>
       path.endsWith('/me')
         ? new Response()
@@ -162,7 +168,7 @@ test('a PDF whose page never comes can be asked for again', async () => {
   expect(isOnline()).toBe(true)
 })
 
-test('a page whose fonts never come is made in those of the device', async () => {
+test('a document whose fonts never load is created without them', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   vi.stubGlobal('fetch', async (path: string | URL, { signal }: RequestInit = {}) =>
@@ -176,7 +182,7 @@ test('a page whose fonts never come is made in those of the device', async () =>
   expect(made).toHaveBeenCalledWith('Paid 500')
 })
 
-test('a kind of file that the browser never lets out is downloaded after one more tap', async () => {
+test('a file that the browser refuses to share even after another tap is downloaded instead', async () => {
   const share = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'))
   vi.stubGlobal('navigator', { ...navigator, canShare: () => true, share })
   shareWorkbook()
@@ -186,7 +192,7 @@ test('a kind of file that the browser never lets out is downloaded after one mor
   expect(saved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
 })
 
-test('the Android app prints through the phone’s browser, and keeps files in Documents', async () => {
+test('the Android app prints in the phone’s browser, and saves downloads in the Documents folder', async () => {
   const phone = vi.fn<(options: object) => Promise<object>>(async () => ({
     completed: true,
     uri: 'file:///x',
@@ -212,7 +218,7 @@ test('the Android app prints through the phone’s browser, and keeps files in D
   await vi.waitFor(() => expect(phone).toHaveBeenLastCalledWith(file))
   expect(await screen.findByText('Saved on the phone: Documents › Veltora')).toBeTruthy()
 
-  // A full phone: the browser gets the file instead, and nothing is said to be saved.
+  // If the phone is full, the browser downloads the file instead, and no message says that it was saved on the phone.
   phone.mockRejectedValueOnce(new Error('No space left'))
   fireEvent.click(screen.getByText('CSV'))
   await vi.waitFor(() => expect(phone).toHaveBeenLastCalledWith({ url: '/api/v1/signed' }))

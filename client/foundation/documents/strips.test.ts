@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { findPageBreak } from './strips.ts'
 
-/** A page one pixel wide, from the top: so many rows of white, then so many of ink, and on in turns. */
+/**
+ * Creates the picture of a page, one pixel wide. `runs`: the heights of its white and its printed parts in turn, from the top.
+ */
 function page(...runs: number[]) {
   const rows = runs.flatMap((length, run) => Array<number>(length).fill(run % 2 ? 90 : 250))
   return {

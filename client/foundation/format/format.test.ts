@@ -43,20 +43,20 @@ describe('money', () => {
     [{ position: 'after' }, -1200, '− 1,200 Rs.'],
     [{ position: 'AFTER', symbol: '' }, 5, 'Rs. 5'],
     [{ symbol: 'PKR' }, 5, 'PKR 5'],
-  ])('written as %j, %j reads %s', (settings, amount, text) => {
+  ])('with the currency settings %j, %j is shown as %s', (settings, amount, text) => {
     setCurrencySettings(settings as object)
     expect(formatMoney(amount)).toBe(text)
   })
 
-  test('whole numbers and lakhs', () => {
+  test('amounts are rounded to whole rupees, and lakhs to one decimal', () => {
     expect([formatWhole(null), formatWhole(-2500.5), formatWhole('1234.5')]).toEqual(['0', '2,501', '1,235'])
     expect([1_250_000, 300_000, 123_456_789].map(lakhs)).toEqual(['12.5', '3', '1,234.6'])
   })
 })
 
-// The till of a shop may keep another zone's time, and an owner may look at his shop from abroad.
+// The shop's till may be set to another time zone, and an owner may open the app abroad.
 describe.each(['Asia/Karachi', 'UTC', 'America/Los_Angeles'])(
-  "dates are the shop's on a device in %s",
+  'dates in the shop’s time zone, on a device in %s',
   (zone) => {
     beforeEach(() => void vi.stubEnv('TZ', zone))
     afterEach(() => {
@@ -64,12 +64,12 @@ describe.each(['Asia/Karachi', 'UTC', 'America/Los_Angeles'])(
       vi.useRealTimers()
     })
 
-    test('days move over the ends of months and years', () => {
+    test('adding or subtracting days crosses the ends of months and years', () => {
       expect(localDate(-1, new Date('2024-02-29T19:00:00Z'))).toBe('2024-02-29')
       expect(localDate(1, new Date('2025-12-31T18:59:00Z'))).toBe('2026-01-01')
     })
 
-    test('today begins at midnight in the shop', () => {
+    test('today begins at midnight in the shop’s time zone', () => {
       vi.useFakeTimers({ now: new Date('2025-03-11T18:59:00Z') })
       expect([localDate(), partOfDay(), rangeOfPreset('today').to]).toEqual([
         '2025-03-11',
@@ -88,17 +88,17 @@ describe.each(['Asia/Karachi', 'UTC', 'America/Los_Angeles'])(
       ['2025-03-06T19:00:00Z', '07-03-2025', '07-03-2025 12:00 AM'],
       ['2025-03-07T07:00:00.123456', '07-03-2025', '07-03-2025 12:00 PM'],
       [null, '', ''],
-    ])('%s', (timestamp, date, dateTime) => {
+    ])('the timestamp %s is shown in the shop’s time', (timestamp, date, dateTime) => {
       expect([formatDate(timestamp), formatDateTime(timestamp)]).toEqual([date, dateTime])
     })
 
-    test('a plain day is no moment: it stays the same everywhere', () => {
+    test('a date without a time is not converted to another time zone', () => {
       expect(formatDate('2025-03-07')).toBe('07-03-2025')
       expect(formatPeriod('2025-03-07', '2025-03-09')).toBe('07-03-2025 → 09-03-2025')
       expect(formatPeriod('2025-03-07', '2025-03-07')).toBe('07-03-2025')
     })
 
-    test('a period ends today at the latest, and the end just changed gives way', () => {
+    test('a period never ends after today, and if its dates are reversed, the date changed last is corrected', () => {
       vi.useFakeTimers({ now: new Date('2025-03-12T08:00:00Z') })
       expect(clampRange('2025-03-10', '2025-03-05')).toEqual({ from: '2025-03-05', to: '2025-03-05' })
       expect(clampRange('2025-03-10', '2025-03-05', 'to')).toEqual({ from: '2025-03-10', to: '2025-03-10' })
@@ -107,8 +107,8 @@ describe.each(['Asia/Karachi', 'UTC', 'America/Los_Angeles'])(
   },
 )
 
-describe('phones', () => {
-  test('the table is whole, and no two countries beside the named ones share a code', () => {
+describe('phone numbers', () => {
+  test('the country table has 207 entries, and only two of them share another country’s calling code', () => {
     expect(countries).toHaveLength(207)
     expect(countries[16]).toMatchObject({
       iso: 'BD',
@@ -129,10 +129,13 @@ describe('phones', () => {
     ['+', undefined, undefined],
     ['+999 123', undefined, undefined],
     ['0300 1234567', undefined, undefined],
-  ])('%s names its country', (text, iso, national) => {
-    const parts = parseInternational(text)
-    expect([parts?.country.iso, parts?.nationalDigits]).toEqual([iso, national])
-  })
+  ])(
+    '%s is split into country and national number if it starts with a known calling code',
+    (text, iso, national) => {
+      const parts = parseInternational(text)
+      expect([parts?.country.iso, parts?.nationalDigits]).toEqual([iso, national])
+    },
+  )
 
   test.each([
     ['3001234567', '03001234567', true],
@@ -147,7 +150,7 @@ describe('phones', () => {
     ['+971 50 123 456', '+97150123456', false],
     ['+355 1234567890123', '+3551234567890123', false],
     ['', '', false],
-  ])('%s is sent as %s', (typed, sent, valid) => {
+  ])('%s is sent to the server as %s', (typed, sent, valid) => {
     expect([phoneForApi(typed), isValidPhone(typed)]).toEqual([sent, valid])
   })
 
@@ -158,18 +161,18 @@ describe('phones', () => {
     ['PK', '30012345678', '03001234567'],
     ['PK', '', ''],
     ['GB', '0', ''],
-  ])('typed for %s, %s is stored as %s', (iso, typed, stored) => {
+  ])('with the country %s, the typed number %s is stored as %s', (iso, typed, stored) => {
     expect(composePhone(countryByIso(iso), typed)).toBe(stored)
   })
 
-  test('a stored number opens with its country; one of no known country with Pakistan', () => {
+  test('a stored number opens with its own country, or with Pakistan if its calling code is unknown', () => {
     const open = (stored: string) => [countryOfNumber(stored).iso, nationalPart(stored)]
     expect(open('+971501234567')).toEqual(['AE', '501234567'])
     expect(open('03001234567')).toEqual(['PK', '3001234567'])
     expect(open('+999123')).toEqual(['PK', '999123'])
   })
 
-  test('WhatsApp takes the number with its country and without a plus', () => {
+  test('a WhatsApp number has its calling code, but no plus sign', () => {
     const numbers = ['03001234567', '+971 50 123 4567', '0092 300 1234567', '923001234567', ' '].map(
       whatsappNumber,
     )
@@ -177,14 +180,14 @@ describe('phones', () => {
   })
 })
 
-describe('cards, IMEIs and storage', () => {
+describe('CNICs, IMEIs and storage sizes', () => {
   test.each([
     ['12345', '12345'],
     ['123456', '12345-6'],
     ['12345-1234567-12', '12345-1234567-1'],
     ['۳۵۲۰۲', '35202'],
     ['CNIC No. 1: 35202 1234567 1', '35202-1234567-1'],
-  ])('the CNIC %s reads %s', (typed, text) => expect(formatCnic(typed)).toBe(text))
+  ])('the CNIC %s is formatted as %s', (typed, text) => expect(formatCnic(typed)).toBe(text))
 
   test.each([
     ['35693', '35693'],
@@ -199,7 +202,7 @@ describe('cards, IMEIs and storage', () => {
     ['IMEI1 356938035643808, IMEI2 ۳۵۶۹۳۸۰۳۵۶۴۳۸۰۹', '356938035643809'],
     ['3569380356438091', undefined],
     ['', undefined],
-  ])('of "%s" the IMEI is %s', (text, imei) => expect(findImei(text)).toBe(imei))
+  ])('the IMEI found in "%s" is %s', (text, imei) => expect(findImei(text)).toBe(imei))
 
   test.each([
     [' 128 ', { name: '128GB', gigabytes: 128 }],
@@ -208,5 +211,7 @@ describe('cards, IMEIs and storage', () => {
     ['512MB', { name: '512MB', gigabytes: 1 }],
     ['1,024 GB', undefined],
     ['big', undefined],
-  ])('the storage size %s', (typed, size) => expect(parseStorageSize(typed)).toEqual(size))
+  ])('the typed storage size %s is parsed, or rejected if it isn’t clear', (typed, size) =>
+    expect(parseStorageSize(typed)).toEqual(size),
+  )
 })

@@ -79,7 +79,7 @@ testFigures({
   },
 })
 
-test('a figure that is not known is no zero, and a read that failed says so', async () => {
+test('an unknown figure is shown as "—" instead of 0, and a failed request shows its error', async () => {
   mockServer({ ...answers, 'GET /reports/dashboard': refusal(500, 'fault') })
   await openScreen(home)
   const shown = (id: string) => glance(id).textContent
@@ -90,7 +90,7 @@ test('a figure that is not known is no zero, and a read that failed says so', as
   expect(screen.getByTestId('load-error').textContent).toContain('English fault')
 })
 
-test("the owner's week is asked for, and goes with him into the audit", async () => {
+test('the period that the owner chooses is requested from the server and passed on to the audit', async () => {
   const requests = mockServer(answers)
   await openScreen(home)
   await tap(screen.getByRole('button', { name: /^week/i }))
@@ -100,7 +100,7 @@ test("the owner's week is asked for, and goes with him into the audit", async ()
   expect(leadsTo(/late returning/)).toBe('/audit/lending')
 })
 
-test("a salesman sees today, without profit, and nothing of the owner's is asked for", async () => {
+test('a salesman sees today’s figures without profit, and no data for owners is requested', async () => {
   const requests = mockServer({
     ...answers,
     'GET /reports/trends': aRecord(TrendSeries, { show_cost: false }),
@@ -108,14 +108,14 @@ test("a salesman sees today, without profit, and nothing of the owner's is asked
   await openScreen(home, 'salesman')
   for (const id of ['home-big-reports', 'glance-profit', 'trend-profit'])
     expect(screen.queryByTestId(id)).toBeNull()
-  // All that makes up the − 2,500 of the card before it.
+  // The cash and bank amounts that add up to the − 2,500 of the card before.
   expect(glance('cashBank').textContent).toMatch(/− 2,000Bank \/ online today: −\s500$/)
   expect(leadsTo(/See all/)).toBe(`/hisaab?from=${localDate()}&to=${localDate()}`)
   expect(leadsTo(/late returning/)).toBe('/khata?f=get')
   expect(JSON.stringify(requests)).not.toMatch(/shop-audit|security|staff-access/)
 })
 
-test('half a rupee is rounded above the charts as in the figures around them', async () => {
+test('the totals above the charts round half a rupee like all other figures', async () => {
   const totals = { sales: 0, purchases: 0, profit: -1_200, to_get: 6_999.5, to_give: 0 }
   mockServer({
     'GET /reports/dashboard': aRecord(DashboardFigures, { receivable: 6_999.5 }),
@@ -127,7 +127,7 @@ test('half a rupee is rounded above the charts as in the figures around them', a
   expect(text).not.toContain('6,999.5')
 })
 
-test('the search opens the stock', async () => {
+test('the search on the home screen opens the stock with the search text', async () => {
   mockServer({})
   await openScreen(home)
   const field = screen.getByRole('textbox', { name: 'Search' })
@@ -136,7 +136,7 @@ test('the search opens the stock', async () => {
   expect(screen.getByTestId('address').textContent).toBe('/stock?q=a15%20%26%20co')
 })
 
-test('the attendance card follows the day, and tells a refusal', async () => {
+test('the attendance card offers check-in, then check-out, and shows an error if the server refuses', async () => {
   const in_at = '2025-03-03T05:00:00.000Z'
   let record: { in_at: string; out_at: string | null; hours: number | null } | null = null
   let isRefused = true
@@ -160,7 +160,7 @@ test('the attendance card follows the day, and tells a refusal', async () => {
   screen.getByText('Day done')
 })
 
-test('a code that is scanned into the search is opened', async () => {
+test('a code scanned into the search field opens its record', async () => {
   mockServer({
     ...answers,
     'GET /barcodes/lookup': aRecord(BarcodeLookup, { kind: 'sale', sale: { id: 's1', no: 'S-1' } }),

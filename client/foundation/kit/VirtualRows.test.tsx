@@ -3,7 +3,7 @@ import { MemoryRouter } from 'react-router'
 import { expect, test, vi } from 'vitest'
 import { VirtualRows } from './index.ts'
 
-test('of ten thousand rows only those near the screen are drawn, wherever it is scrolled to', async () => {
+test('a list of 10,000 rows renders only the rows near the visible part, even after scrolling', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(72)
   vi.spyOn(HTMLElement.prototype, 'getBoundingClientRect').mockImplementation(
     () => new DOMRect(0, -window.scrollY),
@@ -27,7 +27,7 @@ test('of ten thousand rows only those near the screen are drawn, wherever it is 
   expect(screen.getAllByText(/^Ali/).map(({ textContent }) => textContent)).toContain('Ali 5000')
 })
 
-test('in another order the rows in sight come first, and then those that are kept ready', async () => {
+test('after the order changes, the visible rows are rendered first, and the rows just outside the screen later', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(72)
   vi.stubGlobal('scrollY', 0)
   vi.spyOn(HTMLElement.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect())

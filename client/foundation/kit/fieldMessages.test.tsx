@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { switchLanguage } from '../text/translator.ts'
 import { DateField, Form, TextField } from './index.ts'
 
-test('a field tells under itself, in the language of the screen, what it wants, until it is filled', () => {
+test('a field shows its validation error in the user’s language until its value is valid', () => {
   const save = vi.fn()
   const form = (name: string, day: string) => (
     <Form onSubmit={save}>
@@ -20,7 +20,7 @@ test('a field tells under itself, in the language of the screen, what it wants, 
   screen.getByText('Up to 05-03-2026 only')
   expect(save).not.toHaveBeenCalled()
 
-  // Filled by the app, as from the photo of an ID card: no typing tells the field so.
+  // The app fills in the fields itself, for example from the photo of an ID card. No input event clears the error then.
   rerender(form('Bilal', '2026-03-05'))
   expect(document.querySelector('[aria-invalid]')).toBeNull()
   fireEvent.click(screen.getByText('Save'))

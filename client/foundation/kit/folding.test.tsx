@@ -22,7 +22,7 @@ function TaxCard() {
   )
 }
 
-test('on a phone a card is closed and says what is set, until a tap opens it', () => {
+test('on a phone, a card is collapsed and shows a summary until the user taps it', () => {
   render(<TaxCard />)
   const field = screen.getByLabelText<HTMLInputElement>('Tax rate %')
   const isShown = () => !field.closest('[hidden]')
@@ -35,7 +35,7 @@ test('on a phone a card is closed and says what is set, until a tap opens it', (
   fireEvent.click(head)
   expect([isShown(), screen.queryByText('18%')]).toEqual([true, null])
 
-  // What can't be read would hold back every saving, and nobody would find it in a closed card.
+  // A card with an invalid value can't be collapsed. Otherwise the value would block every save, and nobody would find it.
   fireEvent.change(field, { target: { value: '1x8' } })
   fireEvent.click(head)
   expect([isShown(), document.activeElement]).toEqual([true, field])
@@ -59,7 +59,7 @@ function Brands() {
   )
 }
 
-test('a long list shows its first choices, then only the chosen one, and all of them when it is asked to', () => {
+test('a long list of options shows only its first options, after a choice only the chosen option, and all on request', () => {
   render(<Brands />)
   const shown = () => brands.filter((brand) => screen.queryByRole('button', { name: brand }))
   const tap = (name: RegExp) => fireEvent.click(screen.getByRole('button', { name }))
@@ -68,7 +68,7 @@ test('a long list shows its first choices, then only the chosen one, and all of 
   expect(shown()).toEqual(brands)
   tap(/^Tecno/)
   expect(shown()).toEqual(['Tecno'])
-  // Whoever taps the chosen one wants another.
+  // A tap on the chosen option shows all options again, because the user wants another one.
   tap(/^Tecno/)
   expect(shown()).toEqual(brands)
   expect(screen.getByRole('button', { pressed: true }).textContent).toBe('Tecno')

@@ -4,7 +4,7 @@ import roman from '../../help/roman.ts'
 import urdu from '../../help/ur.ts'
 import { addDirectionMarks } from './helpNotes.ts'
 
-/** Every text by its path: `sale.price.body`. */
+/** Returns every text with its path, such as `sale.price.body`. */
 function flatten(notes: unknown, path = ''): Map<string, string> {
   if (typeof notes === 'string') return new Map([[path, notes]])
   return new Map(
@@ -35,8 +35,9 @@ const code = import.meta.glob<string>(
 )
 const screens = Object.fromEntries(Object.entries(code).filter(([file]) => file.endsWith('.tsx')))
 
-// Terms that are composed or come from a table are held to the notes by their type, `HelpTerm`.
-test('no "?" on a screen opens a note that nobody wrote', () => {
+// This test finds only terms that are written directly in a component. For all others, the type `HelpTerm` requires an existing
+// note.
+test('every "?" on a screen opens an existing help note', () => {
   const missing = Object.entries(screens).flatMap(([file, code]) =>
     [...code.matchAll(/\b(?:term|help) ?= ?["']([\w.]+)["']/g)]
       .map(([, term]) => term!)
@@ -47,7 +48,10 @@ test('no "?" on a screen opens a note that nobody wrote', () => {
   expect(missing).toEqual([])
 })
 
-/** The terms that a file may open. Many notes are called like the text beside them, which opens nothing by itself. */
+/**
+ * Returns the terms whose notes a file may open. Many notes have the same key as a label, so the key of a label counts only if
+ * the file also uses its labels as help terms.
+ */
 function termsIn(source: string): string[] {
   const givesLabelAsHelp = /help=\{(?:title|label|\w+\.label)\}/.test(source)
   const asText = /(?:\b(?:label|title|text|k|hint|placeholder|empty)\s*[=:]\s*\{?|\b(?:pick|say)\()$/
@@ -56,7 +60,7 @@ function termsIn(source: string): string[] {
     .map(([, , term]) => term!)
 }
 
-test('every note is opened by a "?"', () => {
+test('every help note is opened by a "?"', () => {
   const opened = new Set(Object.values(code).flatMap(termsIn))
   const composed = [...opened]
     .filter((term) => /^\w.*\$/.test(term))
@@ -65,10 +69,10 @@ test('every note is opened by a "?"', () => {
   expect(notes.filter((note) => !opened.has(note) && !composed.some((term) => term.test(note)))).toEqual([])
 })
 
-test('amounts of a lakh and more are grouped in lakhs', () => {
+test('help notes group the digits of large amounts in lakhs: 1,00,000 instead of 100,000', () => {
   const inThousands = [english, roman, urdu]
     .flatMap((notes) => [...flatten(notes)])
-    // The price code is explained as its preview writes it.
+    // The notes about the price code write amounts as the preview of the code does.
     .filter(([path]) => !/^settings\.priceCode(Style)?\./.test(path))
     .filter(([, text]) => /\d{3},\d{3}/.test(text))
   expect(inThousands).toEqual([])
@@ -80,7 +84,7 @@ test.each([
   { what: 'a sign with its amount', marked: 'فرق [−Rs. 100] ہے۔' },
   { what: 'a phone number as a whole', marked: 'نمبر [0300 1234567] لکھیں۔' },
   { what: 'Latin names apart at an arrow', marked: 'A15 ←| A25' },
-])('an Urdu note keeps $what', ({ marked }) => {
+])('the direction marks in an Urdu help note keep $what', ({ marked }) => {
   const shown = addDirectionMarks(marked.replace(/[[\]|]/g, ''))
   expect(shown.replaceAll('\u2066', '[').replaceAll('\u2069', ']').replaceAll('\u200f', '|')).toBe(
     marked.replaceAll('Rs. ', 'Rs.\u00a0'),

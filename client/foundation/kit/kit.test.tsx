@@ -131,7 +131,7 @@ describe('a sheet', () => {
     ],
     ['a field was tapped', true, () => fireEvent.click(screen.getByLabelText('Amount'))],
     ['a toggle was pressed', true, () => fireEvent.click(screen.getByText('All'))],
-  ])('when %s, a tap beside it leaves it open: %s', (_, stays, act) => {
+  ])('stays open after a tap outside, if %s: %s', (_, stays, act) => {
     openSheet()
     act()
     tapBeside()
@@ -139,13 +139,13 @@ describe('a sheet', () => {
     expect(Boolean(screen.queryByTestId('sheet-keep'))).toBe(stays)
   })
 
-  test('holds on to what nobody typed into it, too', () => {
+  test('stays open after a tap outside if the app has filled in its fields', () => {
     openSheet(<MarkSheetFilledIn isFilledIn />)
     tapBeside()
     expect(isSheetOpen()).toBe(true)
   })
 
-  test('that has deleted the row from which it was opened leaves the focus on the next one', () => {
+  test('that has deleted the row from which it was opened moves the focus to the next row', () => {
     render(<RowsToDelete />)
     const opener = screen.getAllByRole('button', { name: 'Delete' })[1]!
     opener.focus()
@@ -154,7 +154,7 @@ describe('a sheet', () => {
     expect(document.activeElement?.textContent).toMatch(/^Chand/)
   })
 
-  test('says for a moment why it stays, and closes by its button and fresh the next time', () => {
+  test('explains for a moment why it stays open, and can be closed with its button', () => {
     vi.useFakeTimers()
     const opener = openSheet()
     fireEvent.click(screen.getByLabelText('Amount'))
@@ -172,7 +172,7 @@ describe('a sheet', () => {
     expect(isSheetOpen()).toBe(false)
   })
 
-  test('Escape closes the topmost one only, and what lies under it rests', () => {
+  test('is inert while another sheet covers it, and Escape closes only the topmost sheet', () => {
     const opener = openSheet(<HelpButton term="common.amount" />)
     fireEvent.click(screen.getByRole('button', { name: 'What is this?' }))
     const [form, help] = screen.getAllByRole('dialog')
@@ -190,14 +190,14 @@ describe('a sheet', () => {
     expect(opener.closest('[inert]')).toBeNull()
   })
 
-  test('that opens together with its inner one lies under it', () => {
+  test('lies under its inner sheet if both open at the same time', () => {
     openSheet(<BottomSheet open onClose={() => {}} title="common.edit" />)
     const resting = (name: string) => Boolean(screen.getByRole('dialog', { name }).closest('[inert]'))
     expect([resting('Save'), resting('Edit')]).toEqual([true, false])
     expect(document.activeElement).toBe(screen.getByRole('dialog', { name: 'Edit' }))
   })
 
-  test('Android’s "back" closes the topmost one, too, instead of leaving the page', () => {
+  test('closes on Android’s "back" instead of the page, the topmost sheet first', () => {
     const watchers = new Set<{ onclose: () => void }>()
     class CloseWatcher {
       onclose = () => {}
@@ -224,7 +224,7 @@ describe('a sheet', () => {
 })
 
 describe('a help note', () => {
-  test('opens without touching the row around it, in the language last chosen', async () => {
+  test('opens in the language chosen last, without triggering the row around its button', async () => {
     const rowTapped = vi.fn()
     render(
       // biome-ignore lint/a11y: stands for any row that can be tapped.
@@ -268,14 +268,14 @@ describe('the phone field', () => {
     ['+971 50 123 4567', '+971501234567', '501234567', '+971'],
     ['0044 07911 123456', '+447911123456', '7911123456', '+44'],
     ['+92 300 1234567', '03001234567', '3001234567', '+92'],
-  ])('understands %s', (text, value, shown, dial) => {
+  ])('accepts %s', (text, value, shown, dial) => {
     render(<PhoneForm />)
     type(text)
     expect(stored).toHaveBeenLastCalledWith(value)
     expect([field().value, code()]).toEqual([shown, dial])
   })
 
-  test('takes the digits along to another country, and keeps Canada apart from the United States', () => {
+  test('keeps the digits when the country changes, and distinguishes Canada from the United States', () => {
     render(<PhoneForm from="03001234567" />)
     choose('AE')
     expect(stored).toHaveBeenLastCalledWith('+971300123456')
@@ -285,14 +285,14 @@ describe('the phone field', () => {
     expect(screen.getByTestId('phone-country-hint').textContent).toBe('Canada · e.g. +1 416 555 0123')
   })
 
-  test('follows a number that comes from outside', () => {
+  test('shows a new number that the form sets', () => {
     const show = (value: string) => <PhoneField label="party.phone" value={value} onChange={() => {}} />
     const { rerender } = render(show(''))
     rerender(show('+447911123456'))
     expect([field().value, code()]).toEqual(['7911123456', '+44'])
   })
 
-  test('says what is wrong only once it was left, and never of an empty field', () => {
+  test('shows a validation error only after it has lost the focus, and none while it is empty', () => {
     render(<PhoneForm />)
     const message = () => screen.queryByText(/Enter a 10-digit/)
     fireEvent.blur(field())
@@ -301,7 +301,7 @@ describe('the phone field', () => {
     expect(message()).not.toBeNull()
     type('3001234567')
     expect(message()).toBeNull()
-    // A digit twice makes another number, which looks right.
+    // A digit typed twice would give another number that looks valid, so the field warns about it.
     type('30001234567')
     screen.getByText(/^That was a digit too many/)
     type('3001234567')
@@ -309,15 +309,15 @@ describe('the phone field', () => {
   })
 })
 
-test('the CNIC field keeps the caret where a digit was mended', () => {
+test('the CNIC field keeps the caret in place when a digit in the middle is deleted', () => {
   render(<CnicForm />)
   const field = screen.getByLabelText<HTMLInputElement>('CNIC')
-  // The 7th digit is taken out: the dashes move, the caret stays behind the 6th.
+  // The 7th digit is deleted: the dashes move, but the caret stays after the 6th digit.
   fireEvent.change(field, { target: { value: '35202-134567-1', selectionStart: 7, selectionEnd: 7 } })
   expect([field.value, field.selectionStart]).toEqual(['35202-1345671', 7])
 })
 
-/** As a keyboard does: one letter after the other, into a field that has the focus. */
+/** Focuses a field and types a text into it, one character at a time. */
 function typeInto(field: HTMLInputElement, text: string) {
   act(() => field.focus())
   for (let end = 0; end <= text.length; end++)
@@ -328,20 +328,23 @@ describe('an amount', () => {
   const field = () => screen.getByLabelText<HTMLInputElement>('Amount')
   const shownAs = (rupees: number) => rupees.toLocaleString('en-US')
 
-  test.each(amountSpellings)('%s is kept as it is typed, and is %s', (text, rupees) => {
-    render(<AmountForm />)
-    typeInto(field(), text)
-    expect(field().value).toBe(text)
-    const reading = screen.queryByTestId('read-as')?.textContent ?? field().value
-    if (rupees !== undefined) expect(reading).toBe(shownAs(rupees))
-    fireEvent.blur(field())
-    expect(field().value).toBe(rupees === undefined ? text : shownAs(rupees))
-    expect(field().validity.valid).toBe(rupees !== undefined)
-    expect(screen.queryByText(/^Not clear/) === null).toBe(rupees !== undefined)
-    expect(Number(stored.mock.lastCall![0])).toBe(rupees ?? Number.NaN)
-  })
+  test.each(amountSpellings)(
+    'typed as %s isn’t reformatted during typing, and is read as %s',
+    (text, rupees) => {
+      render(<AmountForm />)
+      typeInto(field(), text)
+      expect(field().value).toBe(text)
+      const reading = screen.queryByTestId('read-as')?.textContent ?? field().value
+      if (rupees !== undefined) expect(reading).toBe(shownAs(rupees))
+      fireEvent.blur(field())
+      expect(field().value).toBe(rupees === undefined ? text : shownAs(rupees))
+      expect(field().validity.valid).toBe(rupees !== undefined)
+      expect(screen.queryByText(/^Not clear/) === null).toBe(rupees !== undefined)
+      expect(Number(stored.mock.lastCall![0])).toBe(rupees ?? Number.NaN)
+    },
+  )
 
-  test('is no number to anybody while it can’t be read, and neither Enter nor a button goes on with it', () => {
+  test('that is ambiguous shows a validation error, and neither Enter nor a button continues', () => {
     const goOn = vi.fn()
     const page = (
       <>
@@ -365,14 +368,14 @@ describe('an amount', () => {
     expect(goOn).toHaveBeenCalledTimes(2)
   })
 
-  test('is bare while its field has the focus, so that a digit can be put between', () => {
+  test('has no thousands separators while its field has the focus', () => {
     render(<AmountForm />)
     expect(field().value).toBe('45,000')
     act(() => field().focus())
     expect(field().value).toBe('45000')
   })
 
-  test('that something else changes while its field has the focus is selected again, so that typing replaces it', () => {
+  test('that the app changes while its field has the focus is selected, so that typing replaces it', () => {
     const renderCount = (value: string) => (
       <NumberField label="common.amount" value={value} onChange={() => {}} />
     )
@@ -384,22 +387,25 @@ describe('an amount', () => {
   })
 })
 
-test.each(countSpellings)('a count of %s is %s', (text, count) => {
+test.each(countSpellings)('a count typed as %s is read as %s', (text, count) => {
   const change = vi.fn()
   render(<NumberField label="common.amount" decimals={0} value="" onChange={change} />)
   fireEvent.change(screen.getByLabelText('Amount'), { target: { value: text } })
   expect(Number(change.mock.lastCall![0])).toBe(count ?? Number.NaN)
 })
 
-test.each(phoneSpellings)('the phone number %s, typed, is %s', (text, number) => {
-  render(<PhoneForm />)
-  const field = screen.getByLabelText<HTMLInputElement>('Mobile number')
-  typeInto(field, text)
-  expect(field.value).toBe(text)
-  expect(stored).toHaveBeenLastCalledWith(number)
-})
+test.each(phoneSpellings)(
+  'the phone number %s stays as typed in its field, and is stored as %s',
+  (text, number) => {
+    render(<PhoneForm />)
+    const field = screen.getByLabelText<HTMLInputElement>('Mobile number')
+    typeInto(field, text)
+    expect(field.value).toBe(text)
+    expect(stored).toHaveBeenLastCalledWith(number)
+  },
+)
 
-test('a row of a table opens by tap and by key, but not by its own button', () => {
+test('a table row opens by a tap or by Enter, but not by the button inside the row', () => {
   vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(200)
   const open = vi.fn()
   render(
@@ -422,7 +428,7 @@ test('a row of a table opens by tap and by key, but not by its own button', () =
   expect(open.mock.calls).toEqual([['Ali'], ['Ali']])
 })
 
-test('a label names its own field, also where a sheet shows one of the same name', () => {
+test('each label belongs to its own field, even if two fields have the same label and id', () => {
   render(
     <>
       <LabelledInput label="lending.dueDate" defaultValue="page" />
@@ -442,12 +448,15 @@ test.each([
   [{ value: '-500', tone: 'ink' as const }, '− Rs. 500', 'text-ink'],
   [{ value: 500 }, 'Rs. 500', 'text-receivable'],
   [{ value: null }, 'Rs. 0', 'text-muted'],
-])('the money figure of %j reads %s in %s', (props, text, colour) => {
+])('an amount with the options %j is shown as %s in the colour %s', (props, text, colour) => {
   render(<MoneyAmount {...props} />)
   expect(screen.getByText(text).className).toContain(colour)
 })
 
-/** While React draws, a browser that has to measure the page takes the focus from what can't be pressed any more. */
+/**
+ * Simulates a browser that measures the page while React renders. Such a browser takes the focus from a button that has just been
+ * disabled.
+ */
 function Measured() {
   const elsewhere = useRef<HTMLInputElement>(null)
   const measure = () => {
@@ -458,12 +467,12 @@ function Measured() {
   return (
     <>
       <input ref={elsewhere} />
-      {/* A new function each time, so React calls it in the midst of its changes. */}
+      {/* The function is new in each render, so that React calls it while it is changing the page. */}
       <i ref={() => measure()} />
     </>
   )
 }
-test('a step is heard, although the button that led to it stays', () => {
+test('the focus moves to a wizard’s new step, so that a screen reader announces the step', () => {
   render(<Wizard />)
   const next = screen.getByRole('button')
   next.focus()
@@ -471,7 +480,7 @@ test('a step is heard, although the button that led to it stays', () => {
   expect(document.activeElement?.textContent).toBe('2/2 · Total')
 })
 
-test('a button has the focus again when its try is over', () => {
+test('a button gets the focus back after loading', () => {
   const form = (loading: boolean) => (
     <>
       <Button text="common.save" loading={loading} />
@@ -487,7 +496,7 @@ test('a button has the focus again when its try is over', () => {
   expect(document.activeElement).toBe(button)
 })
 
-test('what just failed comes into view, and a list that could not be loaded moves nothing', () => {
+test('the error of an action is scrolled into view, but not the error of a list that can’t be loaded', () => {
   const moved = vi.fn()
   Element.prototype.scrollIntoView = moved
   const { rerender } = render(<LoadState error={new Error('offline')} />)
@@ -499,15 +508,15 @@ test('what just failed comes into view, and a list that could not be loaded move
 
 test.each([
   { code: 'preview_stale', buttons: ['Open it again'] },
-  // Somebody else has edited the bill meanwhile.
+  // Another user has edited the bill meanwhile.
   { code: 'already_replaced', buttons: ['Open it again'] },
   { code: 'sold', buttons: [] },
-])('beside the refusal $code stand the buttons $buttons', ({ code, buttons }) => {
+])('the error message for $code has the buttons $buttons', ({ code, buttons }) => {
   render(<ErrorNote error={new ApiError(409, code, 'No', 'نہیں')} />)
   expect(screen.queryAllByRole('button').map(({ textContent }) => textContent)).toEqual(buttons)
 })
 
-test('a refusal speaks Urdu in the Urdu screens and English in both others', () => {
+test('a refusal is shown in Urdu to Urdu users, and in English to Roman Urdu users', () => {
   const { container } = render(<ErrorNote error={new ApiError(409, 'sold', 'Already sold', 'بک چکا ہے')} />)
   const read = (language: 'ur' | 'roman') => {
     act(() => switchLanguage(language))
@@ -520,14 +529,14 @@ test.each([
   ['IMEI1: 356938035643809', '356938035643809'],
   ['356938035643809/01', '356938035643809'],
   ['imei1: 3569', 'imei1: 3569'],
-])('a search for "%s" looks for %s', (pasted, q) => {
+])('the search box turns "%s" into %s', (pasted, q) => {
   const search = vi.fn()
   render(<SearchBox placeholder="common.search" value="" onChange={search} />)
   fireEvent.change(screen.getByRole('textbox'), { target: { value: pasted } })
   expect(search).toHaveBeenCalledWith(q)
 })
 
-test('what opens by itself takes no Enter that was meant for the screen before it', () => {
+test('a screen that opens by itself ignores Enter for a moment, but no other keys', () => {
   vi.useFakeTimers()
   render(
     <IgnoreEarlyTaps>
@@ -548,10 +557,10 @@ function Rows() {
   ))
 }
 
-test('the second of two quick taps leaves the row alone that has moved up to the place of a deleted one', async () => {
+test('the second of two quick taps on "delete" doesn’t delete the row that has moved up', async () => {
   ignoreDoubleTaps()
   render(<Rows />)
-  // A slow phone comes to each long after the finger.
+  // The event has the time of the tap, because a slow phone processes it much later.
   const tapAt = (timeStamp: number, row: string) => {
     const tap = createEvent.click(screen.getByText(row), { detail: 1 })
     return act(async () => {
@@ -565,7 +574,7 @@ test('the second of two quick taps leaves the row alone that has moved up to the
   expect(screen.queryByText('Charger')).toBeNull()
 })
 
-test('what a slow phone hears late was tapped on the screen before: it sells nothing on the new one', () => {
+test('a tap made just after the screen changed is ignored, even if a slow phone processes it late', () => {
   ignoreDoubleTaps()
   const sell = vi.fn()
   render(<Button text={{ en: 'Complete sale' }} onClick={sell} />)
@@ -589,7 +598,7 @@ test('what a slow phone hears late was tapped on the screen before: it sells not
   clock.mockRestore()
 })
 
-test('an Enter that is held down counts once, but goes on making lines in a text', () => {
+test('an Enter key that is held down counts once, except in a multi-line text field', () => {
   ignoreRepeatedEnter()
   render(
     <>

@@ -11,18 +11,18 @@ const sources = import.meta.glob<string>(['../../**/*.tsx', '!../../**/*.test.ts
 })
 const theme = readFileSync(join(import.meta.dirname, 'theme.css'), 'utf8')
 
-/** What stands in `className`, but for the words that are put together from parts. */
+/** Returns the class names in a source file, except those that are composed at run time. */
 function classesOf(source: string): string[] {
   const texts = [...source.matchAll(/className="([^"]*)"/g)].map(([, text]) => text!)
   for (const [, text] of source.matchAll(/className=\{`([^`]*)`\}/g)) {
     texts.push(text!.replace(/\S*\$\{[^}]*\}\S*/g, ' '))
-    // The two sides of a choice inside it.
+    // Add the class names from both branches of a condition inside the template string.
     for (const [, side] of text!.replace(/\w\[[^\]]*\]/g, '').matchAll(/[?:] '([^']*)'/g)) texts.push(side!)
   }
   return texts.flatMap((text) => text.split(/\s+/)).filter(Boolean)
 }
 
-test('every class of a screen does something', async () => {
+test('every CSS class that a screen uses has a style', async () => {
   const { resolve } = createRequire(import.meta.url)
   const design = await __unstable__loadDesignSystem(theme, {
     base: import.meta.dirname,

@@ -10,7 +10,7 @@ import { useSession } from '../connection/session.ts'
 import { ImeiField, SearchBox } from '../kit/index.ts'
 import { switchLanguage } from '../text/translator.ts'
 
-// Pictures are read in a real browser only (see the journeys); here a photo is named after the codes in it.
+// Only a real browser can read barcodes from a photo (see the journeys). Here, the file's name lists the codes in the photo.
 vi.mock('./decode.ts', () => ({
   decodeImageFile: async ({ name }: File) => {
     if (name === 'broken') throw new Error('The source image could not be decoded')
@@ -89,7 +89,7 @@ test.each([
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('a label with two IMEIs asks which one', async () => {
+test('a photo with two IMEIs asks the user which IMEI to use', async () => {
   const field = await choosePhoto('form', photo(first, second))
   await screen.findByText('Which IMEI?')
   fireEvent.click(screen.getByText(second))
@@ -110,7 +110,7 @@ test.each([
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('where no phones are traded, a photo of something else is not searched for an IMEI', async () => {
+test('in a shop that sells no phones, the message about an unreadable photo doesn’t mention IMEIs', async () => {
   useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'laptops'] } } }))
   await choosePhoto('list', photo())
   expect((await screen.findByRole('dialog')).textContent).not.toMatch(/IMEI|#06#|serial/)

@@ -14,7 +14,7 @@ import { ScanBuffer } from './scanBuffer.ts'
 import { installScanListener, subscribeScans, useBarcodeScan } from './scanner.ts'
 
 let now = 10_000
-/** Presses a key so many milliseconds after the last one. False: something held back what the key does. */
+/** Presses a key `gap` milliseconds after the last one. Returns false if the app has prevented the key's default action. */
 function press(key: string, gap: number, more: KeyboardEventInit = {}, on: Element = document.body) {
   now += gap
   const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more })
@@ -50,10 +50,10 @@ test.each<{ rule: string; keys: string; gap?: number; endGap?: number; end?: str
   }
   for (const key of keys) expect(push(key, gap)).toBeUndefined()
   expect(push(end, endGap)).toBe(code)
-  expect(push(end, 1), 'the same code once more').toBeUndefined()
+  expect(push(end, 1), 'a second Enter must not repeat the code').toBeUndefined()
 })
 
-test('a scanner is understood on a computer that is set to Urdu', () => {
+test('a barcode scanner works on a computer with an Urdu keyboard layout', () => {
   const buffer = new ScanBuffer()
   const keys = [
     { key: 'Shift', code: 'ShiftLeft', shiftKey: true },
@@ -96,7 +96,7 @@ beforeEach(() => {
   act(() => switchLanguage('en'))
 })
 
-test('a code goes to the newest screen, and back to the one below when that closes', () => {
+test('a scanned code goes to the screen opened last, and after it closes to the screen below', () => {
   const page = (picker: boolean) => [
     <Screen key="w" name="wizard" />,
     picker && <Screen key="p" name="picker" />,
@@ -110,22 +110,25 @@ test('a code goes to the newest screen, and back to the one below when that clos
   expect(got.mock.calls.flat()).toEqual(['wizard 0: AAAA', 'picker 0: BBBB', 'wizard 1: CCCC'])
 })
 
-test("only a scanner's own Enter is held back", () => {
+test('the key that ends a scan is suppressed, but not an Enter that the user presses', () => {
   render(<Screen name="wizard" />)
   const field = screen.getByLabelText('wizard')
   const seenByPage = vi.fn()
   field.addEventListener('keydown', ({ key }) => seenByPage(key))
 
-  expect(scan('1234', 'Tab', field), 'Tab leaves the field').toBe(false)
-  expect(seenByPage.mock.calls.flat(), 'what the page sees').toEqual(['1', '2', '3', '4'])
+  expect(scan('1234', 'Tab', field), 'the scanner’s Tab must not leave the field').toBe(false)
+  expect(seenByPage.mock.calls.flat(), 'keys that reach the page').toEqual(['1', '2', '3', '4'])
   for (const key of '1234') press(key, 200, {}, field)
-  expect(press('Enter', 200, {}, field), 'Enter sends the form').toBe(true)
+  expect(press('Enter', 200, {}, field), 'a typed Enter must submit the form').toBe(true)
   for (const key of '1234') press(key, 15, {}, field)
-  expect(press('Enter', 15, { isComposing: true }, field), 'Enter picks a word').toBe(true)
+  expect(
+    press('Enter', 15, { isComposing: true }, field),
+    'Enter must confirm a word that is still being composed',
+  ).toBe(true)
   expect(got).toHaveBeenCalledTimes(1)
 })
 
-test('codes that nobody took wait for the next sign-in', () => {
+test('codes scanned while no handler is installed are delivered to the next handler', () => {
   scan('AAAA')
   scan('BBBB')
   const take = vi.fn()
@@ -143,22 +146,22 @@ test.each([
     what: 'his PIN with the cursor on a button',
     form: [<button type="submit" key="b" />, <input key="p" type="password" />],
   },
-])('$what, typed as fast as a scanner, is no scanned code', ({ form }) => {
+])('$what, typed as fast as a scanner, is not treated as a scanned code', ({ form }) => {
   const onScan = vi.fn()
   window.addEventListener('scan', onScan)
   const { container, unmount } = render(<form>{form}</form>)
   const goesOn = scan('8234', 'Enter', container.querySelector('form > *')!)
-  // Before the sign-in nobody listens yet, and nothing may wait for it.
+  // Before the sign-in, no handler is installed. The PIN must not be kept for the next handler.
   scan('8234')
   unmount()
   const take = vi.fn()
   subscribeScans(take)()
-  expect(goesOn, 'Enter sends the form').toBe(true)
+  expect(goesOn, 'Enter must submit the form').toBe(true)
   window.removeEventListener('scan', onScan)
   expect([...take.mock.calls, ...onScan.mock.calls]).toEqual([])
 })
 
-test('at the till, too, a PIN stays secret when a click beside its field has taken the cursor away', () => {
+test('a PIN typed while its field has lost the focus is not passed to the sale as a scanned code', () => {
   const pin = (
     <form>
       <input type="password" />
@@ -214,7 +217,7 @@ test.each<{ what: string; answer: Partial<BarcodeLookup>; page: string }>([
   expect(screen.queryByTestId('scan-miss')).toBeNull()
 })
 
-test('of two scans the second counts, also when the first is answered later', async () => {
+test('after two scans, the second code’s page stays open, even if the first scan is answered later', async () => {
   let answerFirst = () => {}
   const late = new Promise<void>((resolve) => {
     answerFirst = resolve
@@ -237,7 +240,7 @@ test('of two scans the second counts, also when the first is answered later', as
 test.each([
   { why: 'the shop does not know', reply: nothing, words: 'Item not found' },
   { why: 'could not be looked up', reply: dropConnection, words: 'The server does not answer' },
-])('a code that $why is told as such, and can be added', async ({ reply, words }) => {
+])('a scanned code that $why shows a message with the button "Add it"', async ({ reply, words }) => {
   mockServer({ 'GET /barcodes/lookup': reply })
   openApp()
   scan('356938035643809')
@@ -247,7 +250,7 @@ test.each([
   expect(screen.queryByTestId('scan-miss')).toBeNull()
 })
 
-test('a receipt of another branch is named as such, and is nothing to add', async () => {
+test('a scanned receipt of another branch shows the branch’s name, but no button "Add it"', async () => {
   mockServer({ 'GET /barcodes/lookup': { ...nothing, in_branch: 'Township' } })
   openApp()
   scan('INV-000064.3F37E1')
@@ -255,7 +258,7 @@ test('a receipt of another branch is named as such, and is nothing to add', asyn
   expect(screen.queryByText('Add it')).toBeNull()
 })
 
-test('a code that is scanned into a form stays where the cursor stands, and one into the search of a list is opened', async () => {
+test('a code scanned into a form’s text field stays there, but a code scanned into a list’s search opens its page', async () => {
   mockServer({
     'GET /barcodes/lookup': { ...nothing, kind: 'device', device: aRecord(device.unwrap(), { id: 'u1' }) },
   })
@@ -300,7 +303,7 @@ describe('while a sheet is open', () => {
     </BottomSheet>
   )
 
-  test('a code stays with it, and leads nowhere', async () => {
+  test('a scanned code is not looked up on the server', async () => {
     const asked = mockServer()
     render(
       <RouterProvider
@@ -317,7 +320,7 @@ describe('while a sheet is open', () => {
     { who: 'the page that it lies over hears nothing', got: [] },
     { who: 'one that takes its codes has them to itself', inside: 'sheet', got: ['sheet 0: AAAA'] },
     { who: 'a page takes them over its own last look', underSheet: true, got: ['page 0: AAAA'] },
-  ])('$who', ({ inside, underSheet = false, got: expected }) => {
+  ])('scanned codes: $who', ({ inside, underSheet = false, got: expected }) => {
     const page = (open: boolean) => (
       <>
         <Screen name="page" underSheet={underSheet} />
@@ -333,7 +336,7 @@ describe('while a sheet is open', () => {
     expect(got.mock.calls.flat().at(-1)).toMatch(/^page \d: BBBB$/)
   })
 
-  test('an amount keeps its figure, and an IMEI its field', async () => {
+  test('a scanned IMEI is entered into an IMEI field, but not into an amount field', async () => {
     render(sheet(<Fields />))
     const heldBy = async (name: string) => {
       const field = screen.getByLabelText<HTMLInputElement>(name)
@@ -345,7 +348,7 @@ describe('while a sheet is open', () => {
     expect(await heldBy('IMEI')).toBe('356938035643809')
   })
 
-  test('a short code leaves an amount, but zeros from a key that was held down stay', async () => {
+  test('a short scanned code is removed from an amount, but zeros from a key that is held down stay', async () => {
     render(sheet(<Fields />))
     const field = screen.getByLabelText<HTMLInputElement>('Amount')
     field.focus()
@@ -356,6 +359,6 @@ describe('while a sheet is open', () => {
   })
 })
 
-/** As the browser does it: each key that is not held back is typed. */
+/** Scans a code into a field. Like a browser, adds only the characters whose key events weren't prevented. */
 const scanInto = (field: HTMLInputElement, code = '356938035643809') =>
   scanCode(code, field, (key) => fireEvent.change(field, { target: { value: field.value + key } }))

@@ -43,7 +43,7 @@ const current = () =>
 beforeEach(() => act(() => switchLanguage('en')))
 afterEach(() => act(() => useSession.getState().logout()))
 
-test('function keys open the jobs, also from a field, and rest while a sheet is open', () => {
+test('function keys open the main screens, even from a text field, but not while a sheet is open', () => {
   signIn()
   open()
   const press = (key: string) => fireEvent.keyDown(screen.getByLabelText('note'), { key })
@@ -83,7 +83,7 @@ test.each<{ role: Role; sees: string[] }>([
       '/more/settings',
     ],
   },
-])('the shop section of a $role', ({ role, sees }) => {
+])('the side panel’s shop section has the links for a $role', ({ role, sees }) => {
   signIn({ role })
   open()
   const links = within(screen.getByTestId('side-shop')).getAllByRole('link')
@@ -95,13 +95,13 @@ test.each([
   { address: '/more/settings', marks: ['/more/settings'] },
   { address: '/more', marks: ['/more'] },
   { address: '/', marks: ['/'] },
-])('on $address the side panel marks $marks', ({ address, marks }) => {
+])('on $address, the side panel highlights $marks', ({ address, marks }) => {
   signIn()
   open(address)
   expect(current()).toEqual(marks)
 })
 
-test('the bar names the shop in the script of the screen, and the menu leads out', () => {
+test('the top bar shows the shop’s name, or the app’s name without a shop, and the profile menu signs out', () => {
   signIn()
   open()
   const title = () => screen.getAllByRole('link')[0]?.textContent

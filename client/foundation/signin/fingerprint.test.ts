@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { dropConnection, mockServer, refusal, signIn } from '../../testing/server.ts'
 import { disableFingerprint, enrolFingerprint, fingerprintLogin, fingerprintOn } from './fingerprint.ts'
 
-/** The Android app's own store and prompt, as its plugin offers them. */
+/** Mocks the plugin with which the Android app stores the key and asks for the fingerprint. */
 const phone = { key: undefined as unknown, accepts: true, failedSaves: 0 }
 const plugin = {
   verifyIdentity: async () => {
@@ -36,7 +36,7 @@ const issueKeys = () => {
 const asked = (requests: ReturnType<typeof mockServer>) =>
   requests.map(({ method, path }) => `${method} ${path.split('/auth/')[1]}`)
 
-test('turned on it signs in by touch, turned off it is gone from the phone and from the server', async () => {
+test('a fingerprint signs the user in, and disabling it deletes its key from the phone and the server', async () => {
   const requests = issueKeys()
   phone.failedSaves = 1
   await enrolFingerprint()
@@ -58,15 +58,18 @@ test('turned on it signs in by touch, turned off it is gone from the phone and f
 test.each([
   { answer: refusal(403, 'fingerprint_unknown'), why: 'its key is gone', staysOn: false },
   { answer: refusal(403, 'outside_hours'), why: 'the shop is closed', staysOn: true },
-])('refused because $why, it stays on: $staysOn', async ({ answer, staysOn }) => {
-  issueKeys()
-  await enrolFingerprint()
-  mockServer({ 'POST /auth/fingerprint/device-login': answer })
-  await expect(fingerprintLogin()).rejects.toMatchObject({ status: 403 })
-  expect(fingerprintOn()).toBe(staysOn)
-})
+])(
+  'if a fingerprint sign-in is refused because $why, it stays enabled: $staysOn',
+  async ({ answer, staysOn }) => {
+    issueKeys()
+    await enrolFingerprint()
+    mockServer({ 'POST /auth/fingerprint/device-login': answer })
+    await expect(fingerprintLogin()).rejects.toMatchObject({ status: 403 })
+    expect(fingerprintOn()).toBe(staysOn)
+  },
+)
 
-test('turned off without a connection, the server forgets the key when it is turned on again', async () => {
+test('a fingerprint key disabled offline is deleted from the server when the user enables fingerprints again', async () => {
   issueKeys()
   await enrolFingerprint()
   mockServer({}, dropConnection)
@@ -81,18 +84,21 @@ test('turned off without a connection, the server forgets the key when it is tur
 test.each([
   { step: 'prompt', trouble: { accepts: false }, says: 'prompt: User cancelled' },
   { step: 'save', trouble: { failedSaves: 2 }, says: 'save: Keystore busy' },
-])('a phone that fails at "$step" says so and stays off', async ({ trouble, says }) => {
-  issueKeys()
-  Object.assign(phone, trouble)
-  await expect(enrolFingerprint()).rejects.toThrow(says)
-  expect(fingerprintOn()).toBe(false)
-  expect(phone.key).toBeUndefined()
-})
+])(
+  'a fingerprint setup that fails at the step "$step" reports the error and stays disabled',
+  async ({ trouble, says }) => {
+    issueKeys()
+    Object.assign(phone, trouble)
+    await expect(enrolFingerprint()).rejects.toThrow(says)
+    expect(fingerprintOn()).toBe(false)
+    expect(phone.key).toBeUndefined()
+  },
+)
 
 test.each([
   { answer: 'InvalidStateError', why: 'already holds a key of his', on: true },
   { answer: 'NotAllowedError', why: 'was not touched', on: false },
-])('in a browser that $why it is on: $on', async ({ answer, on }) => {
+])('in a browser that $why, the fingerprint sign-in is enabled: $on', async ({ answer, on }) => {
   vi.stubGlobal('Capacitor', undefined)
   await disableFingerprint()
   const user = { id: '', name: '', displayName: '' }

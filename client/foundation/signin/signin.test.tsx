@@ -41,7 +41,7 @@ test.each([
   { last: 'nobody', pin: false, asks: 'Login', number: '' },
   { last: 'a user without a PIN', user: { ...bilal, has_pin: false }, asks: 'Login', number: '3001234567' },
   { last: 'a user with a PIN', user: bilal, asks: 'Enter your PIN', number: undefined },
-])('after $last the login asks: $asks', ({ user, asks, number }) => {
+])('if the last user was $last, the login page shows "$asks"', ({ user, asks, number }) => {
   if (user) saveLastLogin({ user })
   open(<LoginPage />)
   expect(screen.getAllByText(asks).length).toBeGreaterThan(0)
@@ -49,7 +49,7 @@ test.each([
   expect(screen.queryByText('Bilal Ahmed') !== null).toBe(number === undefined)
 })
 
-test('another account forgets the last one and starts with an empty number', () => {
+test('"Use another account" forgets the last user and empties the phone number', () => {
   saveLastLogin({ user: bilal })
   open(<LoginPage />)
   fireEvent.click(button('Use another account'))
@@ -59,7 +59,7 @@ test('another account forgets the last one and starts with an empty number', () 
   expect(screen.queryByText('Use another account')).toBeNull()
 })
 
-test('a PIN from an Urdu keyboard counts, at most six digits of it, and a refused one is emptied', async () => {
+test('the PIN field accepts up to six Latin or Urdu digits, and is emptied after a wrong PIN', async () => {
   saveLastLogin({ user: bilal })
   let right = false
   const requests = mockServer({
@@ -81,7 +81,7 @@ test('a PIN from an Urdu keyboard counts, at most six digits of it, and a refuse
   expect(requests.at(-1)?.body).toMatchObject({ pin: '1234' })
 })
 
-test('on a new device a PIN leads to the password, which says why', async () => {
+test('if the server refuses a PIN on a new device, the login page asks for the password and shows the reason', async () => {
   mockServer({ 'POST /auth/pin-login': () => refusal(403, 'pin_elsewhere') })
   open(<LoginPage />)
   fireEvent.click(button('PIN'))
@@ -92,7 +92,7 @@ test('on a new device a PIN leads to the password, which says why', async () => 
   screen.getByLabelText('Password')
 })
 
-test('a number that can not be right never reaches the server', () => {
+test('an invalid phone number is not sent to the server', () => {
   const requests = mockServer()
   open(<LoginPage />)
   typePhone('4212345678')
@@ -102,7 +102,7 @@ test('a number that can not be right never reaches the server', () => {
   expect(requests).toEqual([])
 })
 
-test('a shop that must prove its number signs up with the code it was sent', async () => {
+test('if the server requires a verified phone number, the sign-up continues with the code that it has sent', async () => {
   const requests = mockServer({
     ...sendsCodes,
     'POST /auth/signup': ({ body }) => (body.otp_token ? signedIn : refusal(422, 'otp_required')),
@@ -133,7 +133,7 @@ test('a shop that must prove its number signs up with the code it was sent', asy
   expect(readLastLogin()).toEqual({ phone: '03001234567', name: 'Bilal Ahmed', hasPin: true })
 })
 
-test('a number that changes after its code, or was confirmed too long ago, gets a new code', async () => {
+test('a sign-up needs a new code if the phone number changes or its confirmation has expired', async () => {
   let isOver = true
   const requests = mockServer({
     ...sendsCodes,
@@ -162,7 +162,7 @@ test('a number that changes after its code, or was confirmed too long ago, gets 
   expect(codesTo()).toEqual(['03001234567', '03007654321', '03007654321'])
 })
 
-test('a forgotten password goes to the owner where no code can be sent, once an opening', async () => {
+test('if no code can be sent, the user can ask the owner for a new password, once until he reopens the dialog', async () => {
   const requests = mockServer({
     'POST /auth/otp/send': { delivery: 'none' },
     'POST /auth/forgot': { to: 'owner' },
@@ -181,7 +181,7 @@ test('a forgotten password goes to the owner where no code can be sent, once an 
   expect(button('Send code on WhatsApp').disabled).toBe(false)
 })
 
-test('a mistyped number holds up the right one in no step of a forgotten password', async () => {
+test('a mistyped phone number or an expired code can be replaced while the user resets his password', async () => {
   let isOver = true
   mockServer({
     ...sendsCodes,
@@ -218,7 +218,7 @@ test('a mistyped number holds up the right one in no step of a forgotten passwor
   await expect.poll(isSignedIn).toBe(true)
 })
 
-test('a new password from a code signs in, and leaves the remembered user as he was', async () => {
+test('resetting the password with a code signs the user in, and doesn’t change the remembered user', async () => {
   saveLastLogin({ user: { ...bilal, name: 'Somebody else', has_pin: false } })
   mockServer({ ...sendsCodes, 'POST /auth/reset-password': signedIn })
   open(<LoginPage />)

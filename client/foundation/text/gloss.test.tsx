@@ -11,7 +11,7 @@ test.each([
   ['(lene hain)', undefined],
   ['Money (in (lena))', undefined],
   ['Save', undefined],
-])('the trade word of "%s" is %s', (text, term) => {
+])('the Urdu trade word in the label "%s" is %s', (text, term) => {
   expect(splitGloss(text).term).toBe(term)
   const { container } = render(<GlossText text={text} />)
   expect(container.textContent).toBe(text)
@@ -19,7 +19,7 @@ test.each([
   expect(glossTerms.size).toBe(26)
 })
 
-test('the plain way of saying it stands under English labels alone, if so wanted', () => {
+test('an explanation with `englishOnly` is shown in English, but not in Roman Urdu', () => {
   const { container } = render(<SayLine k="say.gotShort" englishOnly />)
   const read = (language: 'en' | 'roman') => {
     act(() => switchLanguage(language))
@@ -28,7 +28,7 @@ test('the plain way of saying it stands under English labels alone, if so wanted
   expect([read('en'), read('roman')]).toEqual(['Udhaar ke paise wapas mile', ''])
 })
 
-test("a shop's own word for CP ID stands in every language until it is taken back", () => {
+test('a shop’s own name for CP ID is used in every language until the shop removes it', () => {
   const redraw = vi.spyOn(translator, 'redrawTexts')
   const read = () => [translator.lookup('stock.pta.cpid', 'en'), translator.lookup('wa.pta.cpid', 'ur')]
   applyCpidLabel(' Patch ')
@@ -39,7 +39,7 @@ test("a shop's own word for CP ID stands in every language until it is taken bac
   expect(read()).toEqual(['CP ID', 'CP ID'])
 })
 
-test('the long Urdu word for exchange is parted, to stay in its line', () => {
+test('the long Urdu word for exchange is split by an invisible character, so that it doesn’t rise above its line', () => {
   const { container } = render(<GlossText text="نیا ایکسچینج" />)
   expect(container.textContent).toBe('نیا ایکس\u200cچینج')
 })

@@ -9,7 +9,7 @@ function Sample() {
   return [pick('common.save'), pick({ en: 'Bill 7', ur: 'بل 7' }), pick({ ur: 'صرف اردو' }), dir].join(' | ')
 }
 
-test('a screen shows the chosen language, and the other one where a text is missing', () => {
+test('a screen shows the chosen language, or another language if a text isn’t translated', () => {
   const { container } = render(<Sample />)
   const shows = (language: 'en' | 'roman' | 'ur') => {
     act(() => switchLanguage(language))
@@ -29,7 +29,7 @@ test('a screen shows the chosen language, and the other one where a text is miss
   expect(fillIn('بیٹری {{n}}%', { n: 90 })).toBe('بیٹری \u206890%\u2069')
 })
 
-test('direction marks stay on the screen: neither a text for elsewhere nor a copied one has them', () => {
+test('invisible direction marks are only in texts on the screen, not in copied texts or messages', () => {
   act(() => switchLanguage('ur'))
   const plain = currentTranslator()('remind.sentN', { n: 7 })
   expect(plain).toMatch(/^[^\u2068\u2069{]*7[^\u2068\u2069{]*$/)
@@ -45,7 +45,7 @@ test('direction marks stay on the screen: neither a text for elsewhere nor a cop
 
 const Late = ({ count }: { count: number }) => useUiLanguage().pick('counter.lendLate', count)
 
-test('one of what is counted is told in the singular', () => {
+test('a text with a count of 1 uses the singular', () => {
   const counted = (language: 'en' | 'ur', count: number) => {
     act(() => switchLanguage(language))
     return render(<Late count={count} />).container.textContent

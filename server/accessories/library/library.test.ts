@@ -5,7 +5,7 @@ import { enterItem } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 import { libraryEntries } from './things.ts'
 
-test('the tables make 2,480 different things, and the item form can save each', () => {
+test('the item library has 2,480 different entries, and each entry is valid as a new item', () => {
   expect([libraryEntries.length, new Set(libraryEntries.map(({ name }) => name.toLowerCase())).size]).toEqual(
     [2480, 2480],
   )
@@ -29,13 +29,13 @@ test.each([
   ],
   ['iphone 12 pro cover', { name: 'Apple iPhone 12 Pro Cover', kind: 'cover' }],
   ['elitebook battery', { kind: 'battery', name: expect.stringMatching(/^HP EliteBook/) }],
-])('"%s" finds its thing first', async (q, first) => {
+])('searching the item library for "%s" lists the matching entry first', async (q, first) => {
   const { owner } = await startShop()
   await enterItem(owner, { name: 'samsung 25w charger' })
   expect((await owner.get(`/accessories/library?q=${q}`)).body[0]).toMatchObject(first)
 })
 
-test('an item of a like name is found whatever the order of its words', async () => {
+test('a similar item is found even if the words of its name are in another order', async () => {
   const { owner } = await startShop()
   for (const name of ['Samsung 25W Charger', 'Samsung Cover']) await enterItem(owner, { name })
   expect((await owner.get('/accessories/similar?name=charger samsung fast')).body).toMatchObject([

@@ -26,8 +26,8 @@ async function rank(user: TestUser, metric: string, period = always) {
   return [total, ...rows.map(({ name, value, count }: Record<string, string>) => `${name} ${value} ${count}`)]
 }
 
-describe('the worked example', () => {
-  test('after its third day', async () => {
+describe('audit reports of the worked example', () => {
+  test('match the expected figures after its third day', async () => {
     const { owner, units, secondDay, thirdDay } = await startWorkedExample()
     await secondDay()
     expect(await read(owner, `udhaar?${always}`)).toMatchObject({
@@ -145,7 +145,7 @@ describe('the worked example', () => {
     expect(await csv(owner, 'inventory', `${always}&as_of=${days[0]}`)).toMatch(/At cost.*120000/)
   })
 
-  test('adds up on every day, also after a bill was deleted', async () => {
+  test('add up on every day, also after a bill was deleted', async () => {
     const { owner, bills, secondDay, thirdDay, fourthDay } = await startWorkedExample()
     for (const live of [secondDay, thirdDay, fourthDay]) await live()
 
@@ -214,7 +214,7 @@ describe('the worked example', () => {
   })
 })
 
-test('who paid a part at the counter has paid, whichever side he stands on', async () => {
+test("the udhaar report counts a part payment at the counter as the party's last payment", async () => {
   await travelTo(days[0])
   const { owner } = await startShop()
   const [ali, hamza, zain] = [
@@ -245,7 +245,7 @@ test('who paid a part at the counter has paid, whichever side he stands on', asy
   })
 })
 
-test('a salesman learns no cost or profit: not from a figure, an order, an alert or the paper', async () => {
+test('audit reports hide costs and profits from a salesman in figures, sort order, alerts and exports', async () => {
   await travelTo(days[0])
   const shop = await startShop()
   const { owner } = shop
@@ -289,7 +289,7 @@ test('a salesman learns no cost or profit: not from a figure, an order, an alert
     expect((await salesman.get(`/shop-audit/${path}`)).status).toBe(403)
 })
 
-test('an empty shop has zeros, and its paper is made in every form', async () => {
+test('the audit reports of an empty shop show zeros, and can be exported as PDF, workbook and CSV', async () => {
   const { owner } = await startShop()
   for (const metric of AuditPeopleMetric.options) expect(await rank(owner, metric)).toEqual([0])
   expect(await read(owner, 'udhaar')).toMatchObject({
@@ -311,7 +311,7 @@ test('an empty shop has zeros, and its paper is made in every form', async () =>
     )
 })
 
-test("units fall into the shop's own age bands, and dead stock is not also slow", async () => {
+test("the stock ageing report uses the shop's own age bands, and lists dead stock only as dead, not as slow", async () => {
   const today = '2025-06-01'
   await travelTo(addDays(today, -46))
   const { owner } = await startShop()
@@ -333,7 +333,7 @@ test("units fall into the shop's own age bands, and dead stock is not also slow"
   expect((await read(owner, 'overview')).attention.alerts_total).toBe(alerts.length)
 })
 
-test('skipped ID checks become unusual at both limits together', async () => {
+test("three skipped ID checks are flagged as unusual only if they are at least half of the user's purchases", async () => {
   const { owner } = await startShop()
   const buyUsed = async (count: number) => {
     const devices = await Promise.all(

@@ -27,7 +27,7 @@ async function tradeThreeDays() {
   return example
 }
 
-test('profit, expenses and tax are those of the worked example, also after a bill is deleted', async () => {
+test('the reports of profit, expenses and tax match the worked example, also after a bill was deleted', async () => {
   const { owner, fourthDay } = await tradeThreeDays()
   expect(await read(owner, 'pnl', on(third))).toMatchObject({
     current: {
@@ -73,7 +73,7 @@ test('profit, expenses and tax are those of the worked example, also after a bil
   expect([current.net_profit, ...series.map((row) => row.net_profit)]).toEqual([-850, -500, 4_650, -5_000, 0])
 })
 
-test('start + in − out = end, for each account and for all', async () => {
+test('opening balance + money in − money out = closing balance, for each money account and in total', async () => {
   const { owner, fourthDay } = await tradeThreeDays()
   await fourthDay()
   for (const [period, figures] of [
@@ -100,7 +100,7 @@ test('start + in − out = end, for each account and for all', async () => {
   ])
 })
 
-test('the bills add up whichever way they are listed, and a filter leaves its own choices standing', async () => {
+test('bills add up to the same total in every grouping, and a filter keeps the counts of its own options', async () => {
   const { owner, fourthDay } = await tradeThreeDays()
   const sales = await read<AuditSales>(owner, 'sales')
   expect(sales.totals).toMatchObject({
@@ -158,7 +158,7 @@ test('the bills add up whichever way they are listed, and a filter leaves its ow
   expect(await read(owner, 'sales')).toMatchObject({ totals: { billed: 85_190, units: 5, discount: 0 } })
 })
 
-test('what was paid at purchase is the money that went out for stock, whatever was corrected since', async () => {
+test('the amount paid at purchase equals the money that left the accounts, also after corrections', async () => {
   await travelTo(first)
   const { owner } = await startShop()
   const bill = await buy(owner, { devices: [await phoneLine(50_000)], paid: 50_000 })
@@ -206,7 +206,7 @@ test('a purchase is found by the reference that was written on it', async () => 
   expect((await read<AuditPurchases>(owner, 'purchases', `${on(first)}&q=lot+7`)).rows_total).toBe(1)
 })
 
-test('goods sent back to a supplier count on the day they went, not on that of their bill', async () => {
+test('goods returned to a supplier count on the day of the return, not on the day of their bill', async () => {
   await travelTo(first)
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Hamza')
@@ -229,7 +229,7 @@ test('goods sent back to a supplier count on the day they went, not on that of t
     })
 })
 
-test('what came back is taken off the bill and the employee that sold it, whoever took it back on whatever day', async () => {
+test('a returned sale is subtracted from the day and the user of the sale, whoever took the goods back', async () => {
   await travelTo(first)
   const { owner, hire } = await startShop()
   const [seller, taker] = [await hire('salesman'), await hire('manager')]
@@ -248,7 +248,7 @@ test('what came back is taken off the bill and the employee that sold it, whoeve
   })
 })
 
-test('repair profit is income less parts and labs, and what is late is listed', async () => {
+test('repair profit is income minus the cost of parts and labs, and late repairs are listed', async () => {
   const { owner, people } = await tradeThreeDays()
   const before = await read<AuditRepairs>(owner, 'repairs')
   expect(before.money).toMatchObject({
@@ -290,7 +290,7 @@ test('repair profit is income less parts and labs, and what is late is listed', 
   expect((await read<AuditRepairs>(owner, 'repairs')).money.avg_bill).toBe(1_900)
 })
 
-test('money from abroad counts once, also where part of it became an advance', async () => {
+test('a remittance counts once, even if a part of it became an advance', async () => {
   const { owner } = await startShop()
   const party_id = (await addParty(owner)).id
   const payment = {
@@ -327,7 +327,7 @@ test('money from abroad counts once, also where part of it became an advance', a
   ])
 })
 
-test('the paper holds the figures of the screens; a salesman gets no cost or profit on either', async () => {
+test('the audit export has the same figures as the screens, and both hide costs and profits from a salesman', async () => {
   const { shop, owner, secondDay, thirdDay } = await startWorkedExample()
   const salesman = await shop.hire('salesman')
   const compareToday = async (day: string, open: string[], secrets: string[]) => {
@@ -374,7 +374,7 @@ test('the paper holds the figures of the screens; a salesman gets no cost or pro
     '15650',
   ])
     expect(whole).toContain(figure)
-  // The salesman's expenses don't include the lost cable, because it was written off at its cost.
+  // The salesman's expenses leave out the lost cable, because the amount of the loss is its cost.
   expect(await compareToday(third, ['109690', '1900'], ['1150', 'Expenses (Rs.),150'])).toContain(
     'Expenses (Rs.),0',
   )
@@ -386,7 +386,7 @@ test('the paper holds the figures of the screens; a salesman gets no cost or pro
     expect((await salesman.get(`/shop-audit/${path}`)).status).toBe(403)
 })
 
-test('an empty shop has zeros, and what makes no sense is refused', async () => {
+test('the audit reports of an empty shop show zeros, and reject invalid periods and sections', async () => {
   const { owner } = await startShop()
   for (const [section, answer] of Object.entries({
     pnl: { current: { net_profit: 0 }, series: [{ net_sales: 0 }] },

@@ -32,7 +32,7 @@ async function tradeThreeDays() {
   return example
 }
 
-test('the balance sheet of each day is the one worked out by hand, and stays so when a bill is deleted later', async () => {
+test("the balance sheet of a day matches the worked example, and doesn't change if a bill is deleted later", async () => {
   const { owner, fourthDay } = await tradeThreeDays()
   const byHand = [
     {
@@ -83,7 +83,7 @@ test('the balance sheet of each day is the one worked out by hand, and stays so 
   expect(await read('2099-01-01')).toEqual(await read(days[3]))
 })
 
-test('the trial balance has each account on one side, and every account’s ledger leads to its balance', async () => {
+test('each account has either a debit or a credit in the trial balance, and its ledger ends with its balance', async () => {
   const { owner, galla, fourthDay } = await tradeThreeDays()
   await fourthDay()
   const trial = await expectOk<TrialBalance>(owner.get(`/reports/trial-balance?as_of=${days[2]}`))
@@ -131,7 +131,7 @@ test('the trial balance has each account on one side, and every account’s ledg
   expect(body).toMatch(/Total.*108000,145100,37100/)
 })
 
-test('a deleted account and a kind of expense are listed only while they hold something', async () => {
+test('a deleted bank account and unused expense categories are left out of the chart of accounts', async () => {
   const { owner } = await startShop()
   const [cash] = await expectOk<CashAccount[]>(owner.get('/ledger/accounts'))
   const [hbl, mcb] = await Promise.all(
@@ -154,7 +154,7 @@ test('a deleted account and a kind of expense are listed only while they hold so
   expect(names).not.toContain('MCB')
 })
 
-test('sales tax that is paid over is no longer owed, and no expense; nor is what was once entered as one', async () => {
+test("paid sales tax is no longer owed and isn't an expense, even if it was entered as an expense in between", async () => {
   const { owner, payTax } = await tradeThreeDays()
   const read = async () => {
     const [sheet, pnl, day, audit] = [
@@ -189,7 +189,7 @@ test('sales tax that is paid over is no longer owed, and no expense; nor is what
   expect(await read()).toEqual(unpaid)
 })
 
-test('paying sales tax is offered to a shop that charges some or still owes it', async () => {
+test('the expense category for paying sales tax is offered only while the shop charges or owes sales tax', async () => {
   const { owner, payTax } = await startWorkedExample()
   const isOffered = async () =>
     (await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))).some(
@@ -203,7 +203,7 @@ test('paying sales tax is offered to a shop that charges some or still owes it',
   expect(await isOffered()).toBe(false)
 })
 
-test('in Urdu an expense stands in the ledger under the Urdu name of its category', async () => {
+test('the Urdu ledger shows an expense under the Urdu name of its category', async () => {
   const { owner } = await startShop()
   const categories = await expectOk<{ id: string; key: string }[]>(owner.get('/expenses/categories'))
   const rent = categories.find(({ key }) => key === 'rent')!
@@ -214,7 +214,7 @@ test('in Urdu an expense stands in the ledger under the Urdu name of its categor
   expect(body).toContain('دکان کا کرایہ · December')
 })
 
-test('a khata that was damaged unbalances both sheets', async () => {
+test('the balance sheet and the trial balance report an imbalance if a khata has a wrong stored balance', async () => {
   const { owner, people } = await startWorkedExample()
   const { database } = await testApp()
   await database.transaction((tx) =>
@@ -224,7 +224,7 @@ test('a khata that was damaged unbalances both sheets', async () => {
     expect((await owner.get(`/reports/${report}`)).body.balanced).toBe(false)
 })
 
-test('goods sent to a branch leave the books of both shops balanced', async () => {
+test('the books of both branches stay balanced after goods are transferred between them', async () => {
   const shop = await startShop()
   const branch = await shop.openBranch()
   const phone = await enterPhone(shop.owner, { cost_price: 30_000 })
@@ -238,7 +238,7 @@ test('goods sent to a branch leave the books of both shops balanced', async () =
   }
 })
 
-test('an account that is not the shop’s gets a sentence', async () => {
+test("the ledger of an unknown account, or of another shop's account, is refused with an error", async () => {
   const [{ owner }, other] = [await startShop(), await startShop()]
   const [theirs] = (await other.owner.get('/ledger/accounts')).body
   for (const account of ['gold', 'people', 'constructor', 'cash:1', `cash:${theirs.id}`, 'expense:none'])

@@ -16,7 +16,7 @@ import { days, startWorkedExample, travelTo } from '../../testing/worked-example
 const on = (from: string, to = from) => `date_from=${from}&date_to=${to}`
 const read = async (user: TestUser, path: string) => (await user.get(path)).body
 
-test("the worked example's second day, on every page that tells of it", async () => {
+test('all daily reports match the worked example on its second day', async () => {
   const { owner, bills, secondDay } = await startWorkedExample()
   await secondDay()
   const day = await read(owner, `/reports/day?${on(days[1])}`)
@@ -84,7 +84,7 @@ test("the worked example's second day, on every page that tells of it", async ()
   for (const figure of ['144190', '13650', '158590', '63500', 'Part udhaar']) expect(sheet).toContain(figure)
 })
 
-test('a return counts on its bill by bill, and on its own day by book', async () => {
+test("a return lowers the sales of the bill's day, and the profit of the day of the return", async () => {
   const { owner, secondDay, thirdDay, fourthDay } = await startWorkedExample()
   await secondDay()
   await thirdDay()
@@ -94,7 +94,7 @@ test('a return counts on its bill by bill, and on its own day by book', async ()
     { amount: 48_000 },
   ])
   expect(await read(owner, `/reports/day?${on(days[2])}`)).toMatchObject({
-    // The tea was never bought, and the cable was lost: neither cost any money.
+    // The tea expense was voided, and the cable was lost: no money was paid for either.
     money_in: 1_700,
     money_out: 35_600,
     expenses: 150,
@@ -125,7 +125,7 @@ test('a return counts on its bill by bill, and on its own day by book', async ()
   expect((await read(owner, '/shop-audit/reconcile?preset=all_time')).ok).toBe(true)
 })
 
-test('a sold line tells how its bill was paid at the counter, whatever was paid before or after', async () => {
+test('the day report shows how a bill was paid at the counter, regardless of earlier and later payments', async () => {
   const { owner, cable } = await startStockedShop()
   const naveed = await addParty(owner, 'Naveed')
   const pay = () => expectOk(owner.post('/payments', { party_id: naveed.id, direction: 'in', amount: 500 }))
@@ -143,7 +143,7 @@ test('a sold line tells how its bill was paid at the counter, whatever was paid 
   ])
 })
 
-test('a salesman gets no cost, no profit and no other day', async () => {
+test('the daily reports show a salesman no costs, no profits and only the current day', async () => {
   const { shop, secondDay } = await startWorkedExample()
   const salesman = await shop.hire('salesman')
   expect(await read(salesman, '/reports/dashboard')).toMatchObject({
@@ -170,7 +170,7 @@ test('a salesman gets no cost, no profit and no other day', async () => {
   expect(JSON.stringify(all)).not.toMatch(/13650|120450|120000|-500\b|Profit|cogs|cost_value/)
 })
 
-test('sales at 23:30 and at 00:30 in Karachi fall on their own days', async () => {
+test('sales at 23:30 and at 00:30 Pakistan time count on different days', async () => {
   await travelTo(days[0], '23:30')
   const { owner } = await startShop()
   await sell(owner, { misc: [{ description: 'Glass', qty: 1, unit_price: 300 }] })
@@ -187,7 +187,7 @@ test('sales at 23:30 and at 00:30 in Karachi fall on their own days', async () =
   ])
 })
 
-test('a period of several quarters tells each sold line once, the latest first', async () => {
+test('the day report of a long period lists each sold line once, latest first', async () => {
   // The sales are on both sides of the period's start, and on both sides of the borders between its quarters. The third quarter
   // has no sale.
   const daysAgo = [301, 300, 276, 183, 92, 91, 0]
@@ -201,7 +201,7 @@ test('a period of several quarters tells each sold line once, the latest first',
   expect(items).toMatchObject([0, 91, 92, 183, 276, 300].map((ago) => ({ name: `${ago} days ago` })))
 })
 
-test('an empty shop has zeros', async () => {
+test('the daily reports of an empty shop show only zeros', async () => {
   const { owner } = await startShop()
   for (const path of [
     '/reports/day',
@@ -215,7 +215,7 @@ test('an empty shop has zeros', async () => {
   expect((await owner.get('/exports/day?lang=ur')).status).toBe(200)
 })
 
-test('stock that asks for a look is counted, and what tells of its cost only for those who may see it', async () => {
+test('the overview counts stock alerts, and hides alerts that reveal costs from a salesman', async () => {
   await travelTo('2025-01-01')
   const shop = await startShop()
   const salesman = await shop.hire('salesman')
@@ -228,7 +228,7 @@ test('stock that asks for a look is counted, and what tells of its cost only for
   expect(await alerts(salesman)).toEqual({ dead_stock: 1 })
 })
 
-test("the stock of a shop without devices is its items'", async () => {
+test("the stock value of a shop without phones counts its items, and its exports don't mention phones", async () => {
   const { id, owner } = await startShop()
   await enterItem(owner, { opening_qty: 2, reorder_level: 2 })
   const { database } = await testApp()

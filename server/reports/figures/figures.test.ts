@@ -16,7 +16,7 @@ const read = async <Result>(work: (tx: Transaction) => Promise<Result>) =>
   (await testApp()).database.snapshot(work)
 const [first, second, , fourth] = days
 
-test('a bill deleted later leaves the profit of its day, and every balance of that day as it stood', async () => {
+test("deleting a bill later removes its profit from the bill's day, but keeps all balances of that day", async () => {
   const { shop, owner, units, secondDay, fourthDay } = await startWorkedExample()
   await secondDay()
   const profitOn = async (day: string) => inRupees(await read((tx) => readProfit(tx, shop.id, oneDay(day))))
@@ -94,7 +94,7 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
   })
 })
 
-test('an edited bill counts once, on its own day', async () => {
+test('an edited bill counts once, on its original day', async () => {
   const { shop, owner, bills, people, units, secondDay } = await startWorkedExample()
   await secondDay()
   await travelTo(fourth)
@@ -135,7 +135,7 @@ test.each([
     `update ledger_day set account = 'expense:gone' where account = 'expense:rent'`,
     { name: 'expense:gone' },
   ],
-])('the check %s finds its damage', async (key, damage, found) => {
+])('the books check "%s" detects corrupted data', async (key, damage, found) => {
   const { shop, owner, secondDay } = await startWorkedExample()
   await secondDay()
   const check = async () => (await owner.get('/shop-audit/reconcile?preset=all_time')).body
@@ -158,23 +158,26 @@ test.each([
   ['preset=this_year&as_of=2030-01-01', '2025-01-01', '2025-03-02', '2025-03-02'],
   ['preset=all_time', '2025-03-02', '2025-03-02', '2025-03-02'],
   ['preset=custom&date_from=2025-02-10&date_to=2025-04-01', '2025-02-10', '2025-04-01', '2025-03-02'],
-])('on Sunday 2 March, half past midnight, "%s" is %s to %s', async (query, date_from, date_to, as_of) => {
-  await travelTo('2025-03-02', '00:30')
-  const { owner } = await startShop()
-  expect((await owner.get(`/shop-audit/period?${query}`)).body).toMatchObject({ date_from, date_to, as_of })
-})
+])(
+  'at 00:30 on Sunday 2 March, the report period "%s" is %s to %s',
+  async (query, date_from, date_to, as_of) => {
+    await travelTo('2025-03-02', '00:30')
+    const { owner } = await startShop()
+    expect((await owner.get(`/shop-audit/period?${query}`)).body).toMatchObject({ date_from, date_to, as_of })
+  },
+)
 
 test.each([
   ['date_from=2025-03-02&date_to=2025-03-01', 'invalid_period'],
   ['date_from=1025-03-02', 'period_too_long'],
   ['date_from=2025-02-30', 'validation'],
   ['preset=soon', 'validation'],
-])('"%s" gets a sentence', async (query, code) => {
+])('the report period "%s" is rejected with its own error code', async (query, code) => {
   const { owner } = await startShop()
   expect(await owner.get(`/shop-audit/period?${query}`)).toMatchObject({ status: 422, code })
 })
 
-test('the first bar of a chart begins with the period, the others with their month', () => {
+test('the first bar of a monthly chart starts with the period, and each later bar with its month', () => {
   expect(listBuckets({ date_from: '2024-08-20', date_to: '2025-03-01' }).slice(0, 2)).toEqual([
     '2024-08-20',
     '2024-09-01',

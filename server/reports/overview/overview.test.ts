@@ -5,7 +5,7 @@ import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '
 import { startShop } from '../../testing/shop.ts'
 import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
-test('the overview tells the worked example, also after a bill is deleted and from a later month', async () => {
+test('the business overview matches the worked example, also after a bill was deleted and in a later month', async () => {
   const { owner, secondDay, thirdDay, fourthDay } = await startWorkedExample()
   const read = async (from: string, to = from) =>
     (await owner.get(`/reports/overview?date_from=${from}&date_to=${to}`)).body
@@ -79,7 +79,7 @@ test('the overview tells the worked example, also after a bill is deleted and fr
   for (const figure of [37_190, 74_590, 4_150]) expect(body).toContain(String(figure))
 })
 
-test('the exported bills add up line by line, and to what the overview says', async () => {
+test('the amounts in each row of exported bills add up, and the totals equal the business overview', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner)
   const buyFor = async (cost: number, paid = 0) =>

@@ -31,7 +31,7 @@ const returnFirstLine = (user: TestUser, bill: Named & { lines: Named[] }, settl
     user.post('/returns/sale', { invoice_id: bill.id, line_ids: [bill.lines[0]!.id], settlement }),
   )
 
-/** Returns what is open with a party. It must always add up to the balance of his khata. */
+/** Returns the open amounts of a party by kind. Also checks that they add up to the balance of his khata. */
 async function readOpenAmounts(user: TestUser, { id }: Named) {
   const items = (await balances(user)).groups
     .flatMap((group) => group.items)
@@ -63,7 +63,7 @@ async function tradeBothWays() {
   return { ...shop, ali, imei, phones, sale, purchase }
 }
 
-test('open amounts stand once: under their phone, with the bills of several phones, or under their party', async () => {
+test('each open amount is listed once: under its phone, a bill with several phones, or the party', async () => {
   const { owner, hire, ali, imei, phones, sale } = await tradeBothWays()
   const payment = await pay(owner, ali, 'in', 5_000)
   await pay(owner, ali, 'out', 3_000, { purpose: 'lending' })
@@ -109,7 +109,7 @@ test('open amounts stand once: under their phone, with the bills of several phon
   expect((await balances((await startShop()).owner)).groups).toEqual([])
 })
 
-test('repairs, labs, credits of returns, old balances and len-den are each settled by themselves', async () => {
+test('repairs, lab costs, return credits, old balances and len-den are listed as separate open amounts', async () => {
   const { owner } = await startShop()
   const [zain, lab] = [
     await addParty(owner, 'Zain'),
@@ -182,7 +182,7 @@ test('repairs, labs, credits of returns, old balances and len-den are each settl
   expect(await readOpenAmounts(owner, hina)).toEqual({ advance: -300 })
 })
 
-test('len-den that is set against a bill pays its phone, and holds the bill until it is cancelled', async () => {
+test("len-den set against a bill pays for its phone, and the bill can't be deleted before the len-den", async () => {
   const { owner } = await startShop()
   const ali = await addParty(owner)
   const lend = () => pay(owner, ali, 'in', 5_000, { purpose: 'lending' })
@@ -210,7 +210,7 @@ test('len-den that is set against a bill pays its phone, and holds the bill unti
   expect(await readOpenAmounts(owner, ali)).toEqual({ lending: -5_000 })
 })
 
-test("a party's phones split his khata, and a salesman learns no buying price from them or from the ledger", async () => {
+test("a party's khata is split by phones, and a salesman sees no buying prices there or in the ledger", async () => {
   const { owner, hire, ali, imei, sale } = await tradeBothWays()
   await pay(owner, ali, 'out', 3_000, { purpose: 'lending' })
   await returnFirstLine(owner, sale, 'credit')
@@ -263,7 +263,7 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
   expect(shown).toContain('2 × Old purchase')
 })
 
-test('money for some phones of a party pays the oldest bill first, and names a phone where others of its bill are open', async () => {
+test("the amounts due on a party's phones are listed by bill, oldest first, or for one chosen phone", async () => {
   const { owner } = await startShop()
   const ali = await addParty(owner)
   const sellTwo = async () => {
@@ -321,7 +321,7 @@ test('money for the phones of a bill pays them in full, and nothing else on the 
   expect((await owner.get(`/parties/${ali.id}/units`)).body).toMatchObject({ receivable: 0, other: 1_500 })
 })
 
-test('of his money that the shop holds each phone says as much as its bill', async () => {
+test("the shop's debt to a party covers the same part of a bill on the pages of the bill, phone and party", async () => {
   const { owner } = await startShop()
   const ali = await addParty(owner)
   const sellPhones = async (...phones: Named[]) =>
@@ -372,7 +372,7 @@ test('of his money that the shop holds each phone says as much as its bill', asy
   ])
 })
 
-test('the journey tells how things stood on a day: a later return has not happened yet', async () => {
+test("a party's journey report for a past day leaves out later returns and sales", async () => {
   await travelTo(days[0], '10:00')
   const { owner, hire, ali, imei, sale, purchase } = await tradeBothWays()
   await pay(owner, ali, 'in', 5_000)
@@ -412,7 +412,7 @@ test('the journey tells how things stood on a day: a later return has not happen
   for (const root of ['/shop-audit', '/exports']) expect((await salesman.get(root + path)).status).toBe(403)
 })
 
-test('the profit on a person counts covers too, and his phones are counted alone', async () => {
+test("a party's profit includes items such as covers, but his phone count doesn't", async () => {
   const { owner } = await startShop()
   const cover = await enterItem(owner, { opening_cost: 200 })
   const ali = await addParty(owner)
@@ -422,7 +422,7 @@ test('the profit on a person counts covers too, and his phones are counted alone
   })
 })
 
-test('a customer who only had his phone repaired has dealt with the shop since he brought it, and paid at the counter', async () => {
+test("a repair customer's journey starts with his first repair, and his payments count as paid at the counter", async () => {
   await travelTo(days[0], '10:00')
   const { owner } = await startShop()
   const ali = await addParty(owner)
@@ -442,7 +442,7 @@ test('a customer who only had his phone repaired has dealt with the shop since h
   })
 })
 
-test('for two phones of a bill of three no more is asked than is left on it', async () => {
+test('the amount asked for two of the three phones on a bill is limited to what is left to pay on the bill', async () => {
   const { owner } = await startShop()
   const ali = await addParty(owner)
   const [a05] = (await owner.get('/catalogue/models?q=Galaxy%20A05')).body

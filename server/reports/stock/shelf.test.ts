@@ -9,7 +9,7 @@ const read = async (user: TestUser, path: string) => String(await expectOk(user.
 const sellUnit = (user: TestUser, { id }: Device) =>
   sell(user, { devices: [{ device_id: id, price: 45_000 }] })
 
-test('by price, the download is ordered as the screen is: a phone without one comes last', async () => {
+test('the stock export sorted by price lists phones without a price last, in both directions', async () => {
   const { owner } = await startShop()
   const dear = await enterPhone(owner, { asking_price: 90_000 })
   const unpriced = await enterPhone(owner, { asking_price: null })
@@ -23,7 +23,7 @@ test('by price, the download is ordered as the screen is: a phone without one co
   ])
 })
 
-test('no list, sheet or sticker tells a salesman a cost: by a figure, a code, an order or a filter', async () => {
+test('stock lists, exports and stickers hide costs from a salesman, also in price codes, sorting and filters', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const cheap = await enterPhone(owner, { cost_price: 31_337 })
@@ -64,7 +64,7 @@ test('no list, sheet or sticker tells a salesman a cost: by a figure, a code, an
     expect(await read(owner, `/exports/${handedOn}&format=csv`), handedOn).not.toMatch(cost)
 })
 
-test('the list for customers has only what they can buy, equal phones once with their count, and no IMEI', async () => {
+test('the stock list for customers leaves out faulty and locked phones, groups equal phones and hides IMEIs', async () => {
   const { owner } = await startShop()
   await enterPhone(owner, { asking_price: 51_000 })
   await enterPhone(owner, { asking_price: 49_000 })
@@ -75,11 +75,11 @@ test('the list for customers has only what they can buy, equal phones once with 
   const list = await read(owner, '/exports/stock?status=all&copy=customer&format=csv')
   expect(list.match(/\d+,\d{5,}/g)).toEqual(['2,51000', '1,49000'])
   expect(list).not.toMatch(/\d{6}/)
-  // The shop's own list has all that is on the shelf, also the faulty one.
+  // The shop's own list has all five unsold phones, including the faulty and the locked one.
   expect((await read(owner, '/exports/stock?format=csv')).match(/\d{15}/g)).toHaveLength(5)
 })
 
-test('a sticker and the staff’s price list say that a phone is locked, and no sticker is printed for the unit of another shop', async () => {
+test("stickers and the staff's price list mark a locked phone, and another shop can't print its sticker", async () => {
   const [{ owner }, other] = await Promise.all([startShop(), startShop()])
   const { id } = await enterPhone(owner, { condition: 'used', lock_type: 'icloud' })
   expect(await read(owner, `/labels/devices?ids=${id}&fields=price&w=40&h=20`)).toContain('iCloud locked')
@@ -100,7 +100,7 @@ test('printed stickers are logged, and a preview is not', async () => {
   ])
 })
 
-test('a laptop’s processor stands on its sticker and on its bill', async () => {
+test("a laptop's processor is printed on its sticker and its bill", async () => {
   const { owner } = await startShop()
   const laptop = await enterPhone(owner, { category: 'laptop', specs: { cpu: 'Core i5' } })
   expect(await read(owner, `/labels/devices?ids=${laptop.id}`)).toContain('Core i5')
@@ -108,7 +108,7 @@ test('a laptop’s processor stands on its sticker and on its bill', async () =>
   expect(await read(owner, `/sales/${id}/receipt`)).toContain('Core i5')
 })
 
-test('staff get the tally sheet without money, from when the owner allows it until he takes it back', async () => {
+test('a salesman gets the tally sheet, without amounts, only while the owner allows it', async () => {
   const { owner, hire } = await startShop()
   const [salesman, manager] = [await hire('salesman'), await hire('manager')]
   const phone = await enterPhone(owner)
@@ -141,7 +141,7 @@ test('staff get the tally sheet without money, from when the owner allows it unt
   expect(await read(manager, full)).not.toContain('Cash + bank')
 })
 
-test('a count finds a unit once by any of its codes, and an item at every scan', async () => {
+test('a stock count counts a unit once, whichever of its codes are scanned, and an item at every scan', async () => {
   const { owner } = await startShop()
   const twice = await enterPhone(owner, { imei2: newImei(), manufacturer_code: '8801' })
   const missing = await enterPhone(owner, { manufacturer_code: '8801' })
@@ -172,7 +172,8 @@ test('a count finds a unit once by any of its codes, and an item at every scan',
     ],
     found_items: [{ id: item.id, scanned: 2, qty: 10 }],
   })
-  // Two colours with one dealer's code are counted together, also the piece that was scanned by its own code.
+  // Two colours of an item share one supplier's code, so their pieces are counted together, even a piece that was scanned by its
+  // own code.
   const [white, black] = [
     await enterItem(owner, { opening_qty: 2, supplier_skus: [{ sku: 'HX-9' }] }),
     await enterItem(owner, { opening_qty: 1, supplier_skus: [{ sku: 'HX-9' }] }),
@@ -185,7 +186,7 @@ test('a count finds a unit once by any of its codes, and an item at every scan',
 })
 
 test.each([null, 'icloud'] as const)(
-  'a missing phone (lock: %s) leaves stock with a reason and as a loss, until it turns up',
+  'a missing phone (lock: %s) is written off as a loss with a reason, and returns to stock when it is found',
   async (lock_type) => {
     const { id, owner } = await startShop()
     const phone = await enterPhone(owner, { lock_type })
@@ -210,7 +211,7 @@ test.each([null, 'icloud'] as const)(
   },
 )
 
-test('units change their type all or none, and take along a model that no other needs', async () => {
+test('a change of category applies to all selected units or none, and also changes a model that only they use', async () => {
   const { owner, hire } = await startShop()
   const { brand_id } = await findModel()
   const model = await expectOk<{ id: string }>(

@@ -6,7 +6,7 @@ import { days, startWorkedExample, travelTo } from '../../testing/worked-example
 
 const of = (from: string, to = from) => `date_from=${from}&date_to=${to}`
 
-test('profit and loss and the best sellers are those of the worked example, on screen and on paper', async () => {
+test('the reports of profit and best sellers match the worked example, on the screen and in exports', async () => {
   const { owner, secondDay, thirdDay, fourthDay } = await startWorkedExample()
   const read = async (address: string) => (await owner.get(address)).body
   await secondDay()
@@ -55,7 +55,7 @@ test('profit and loss and the best sellers are those of the worked example, on s
   )
 })
 
-test('the estimate of a day is the mean of that weekday in four weeks, and tells what runs out', async () => {
+test('the sales forecast of a day is the average of that weekday over four weeks, and lists models to reorder', async () => {
   const today = '2025-03-31'
   await travelTo(addDays(today, -28))
   const { owner } = await startShop()
@@ -84,7 +84,7 @@ test('the estimate of a day is the mean of that weekday in four weeks, and tells
   ])
 })
 
-test('the estimate of a new shop leaves out the weeks before its first sale', async () => {
+test('the sales forecast of a new shop ignores the weeks before its first sale', async () => {
   const today = '2025-03-31'
   await travelTo(addDays(today, -3))
   const { owner } = await startShop()
@@ -100,7 +100,7 @@ test('the estimate of a new shop leaves out the weeks before its first sale', as
   })
 })
 
-test('a shop that sells the same every day is expected to go on so, also in the middle of a week', async () => {
+test('if a shop sells the same every day, the forecast for the next seven days equals the last seven days', async () => {
   const today = '2025-03-31'
   await travelTo(addDays(today, -8))
   const { owner } = await startShop()
@@ -114,7 +114,7 @@ test('a shop that sells the same every day is expected to go on so, also in the 
   })
 })
 
-test('stock of 15, 30 and 60 days is still in the younger bucket', async () => {
+test('units that are exactly 15, 30 or 60 days old belong to the younger age group', async () => {
   const today = '2025-06-30'
   await travelTo(addDays(today, -61))
   const { owner } = await startShop()
@@ -136,7 +136,7 @@ test('stock of 15, 30 and 60 days is still in the younger bucket', async () => {
   })
 })
 
-test("a discount on the bill takes a phone under its asking price too, by the phone's share", async () => {
+test("a phone counts as sold below its asking price if its share of the bill's discount makes it cheaper", async () => {
   const { owner } = await startShop()
   const phones = [
     await enterPhone(owner, { asking_price: 50_000 }),
@@ -148,7 +148,7 @@ test("a discount on the bill takes a phone under its asking price too, by the ph
   expect(rows).toMatchObject([{ sold_price: 49_000 }, { sold_price: 49_000 }])
 })
 
-test('price changes name who lowered a price and who sold under it, on a bill that still stands', async () => {
+test('the price changes report lists lowered prices and sales below them, without those of deleted bills', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { cost_price: 40_000, asking_price: 50_000 })
   await expectOk(owner.patch(`/devices/${phone.id}`, { asking_price: 48_000, asking_reason: 'Slow' }))
@@ -191,7 +191,7 @@ const ofNow = [
 ].map((name) => `/reports/${name}`)
 const files = [...datedFiles, '/exports/forecast', '/exports/stock-ageing', '/exports/parties']
 
-test('an empty shop has every report, and every file in each form and language', async () => {
+test('every report of an empty shop loads, and can be exported in all formats', async () => {
   const { owner } = await startShop()
   for (const address of [...dated, ...ofNow]) await expectOk(owner.get(`${address}?account=sales`))
   for (const address of files)
@@ -202,7 +202,7 @@ test('an empty shop has every report, and every file in each form and language',
     }
 })
 
-test('days that are no period get a sentence', async () => {
+test('reports and exports reject reversed and invalid dates', async () => {
   const { owner } = await startShop()
   for (const address of [...dated, ...datedFiles]) {
     expect((await owner.get(`${address}?account=sales&${of(days[1], days[0])}`)).code).toBe('invalid_period')
@@ -211,7 +211,7 @@ test('days that are no period get a sentence', async () => {
   expect((await owner.get('/reports/balance-sheet?as_of=soon')).code).toBe('validation')
 })
 
-test('a salesman who asks every address gets no cost, no profit and no other day', async () => {
+test('a salesman gets no costs, no profits and no past days from any report URL', async () => {
   const { shop, secondDay, thirdDay } = await startWorkedExample()
   const salesman = await shop.hire('salesman')
   await secondDay()

@@ -16,7 +16,7 @@ const moneyOf = (user: TestUser, { id }: { id: string }) =>
   expectOk<UnitMoney>(user.get(`/devices/${id}/money`))
 const unitOf = async (user: TestUser, imei1: string) => (await user.get(`/devices/imei/${imei1}`)).body.device
 
-test('each phone of a shared bill owes its part, and money for one phone lowers that one', async () => {
+test("each phone on a shared bill owes its share, and a payment for one phone lowers only that phone's debt", async () => {
   const { owner } = await startShop()
   const [dear, cheap] = [
     await enterPhone(owner),
@@ -72,7 +72,7 @@ test('each phone of a shared bill owes its part, and money for one phone lowers 
   })
 })
 
-test('a phone that is bought again shows its present round, and a deleted sale counts for nothing', async () => {
+test('the money page of a phone that was bought again shows its latest purchase, and no voided sale', async () => {
   const { owner } = await startShop()
   const imei1 = newImei()
   await buy(owner, { devices: [await phoneLine(40_000, { imei1 })], paid: 40_000 })
@@ -97,7 +97,7 @@ test('a phone that is bought again shows its present round, and a deleted sale c
   ])
 })
 
-test('no road shows a salesman what a unit cost', async () => {
+test('no page, export or edit of a unit shows a salesman its cost', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const dealer = await addParty(owner, 'Hamza')
@@ -135,7 +135,7 @@ test('no road shows a salesman what a unit cost', async () => {
   expect((await salesman.get('/devices/sheet-options')).body.fields).not.toContain('cost')
 })
 
-test('a sheet holds the chosen lines and no others, and what was typed as text', async () => {
+test('the printed sheet of a unit has only the chosen fields, and escapes HTML in notes', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { notes: '<img src=x>', faults: ['water'] })
   const sheet = async (query: string) =>

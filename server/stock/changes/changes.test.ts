@@ -20,7 +20,7 @@ const codeOf = async (asked: ReturnType<TestUser['post']>) => (await asked).body
 const lockedPhone = { condition: 'used', imei1: null, lock_type: 'icloud', pta_status: 'unknown' } as const
 const laptop = { category: 'laptop', imei1: null, serial: 'C02-AB-1234' } as const
 
-test('an edit changes only what it names, cleans as the intake does, and leaves no line in the history', async () => {
+test('an edit ignores protected fields of a unit, and clears battery health and grade if it becomes box-packed', async () => {
   const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner, {
@@ -53,7 +53,7 @@ test('an edit changes only what it names, cleans as the intake does, and leaves 
   expect(await historyOf(owner, phone)).toHaveLength(2)
 })
 
-test('another model stays in the history and the log by both names, and old stock with another model and price can still be removed', async () => {
+test('a changed model is recorded with both names, and old stock can still be removed afterwards', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner)
@@ -68,7 +68,7 @@ test('another model stays in the history and the log by both names, and old stoc
   await expectOk(owner.post(at(phone, 'cancel-opening'), { reason: 'Never was here' }))
 })
 
-test('units without IMEI can be edited, and keep the number they go by', async () => {
+test('a unit without an IMEI keeps its identifying number when it is edited', async () => {
   const { owner } = await startShop()
   for (const kind of [
     lockedPhone,
@@ -84,7 +84,7 @@ test('units without IMEI can be edited, and keep the number they go by', async (
   }
 })
 
-test('what cannot be changed is refused and changes nothing', async () => {
+test('invalid or forbidden changes of a unit are rejected and change nothing', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner)
@@ -132,7 +132,7 @@ test('what cannot be changed is refused and changes nothing', async () => {
   expect((await owner.get('/devices')).body).toEqual(before)
 })
 
-test('the asking price follows the shop’s rule, and the history names who allowed it', async () => {
+test('a salesman changes the asking price only as the shop’s rule allows, and the history names the approver', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner)
@@ -150,7 +150,7 @@ test('the asking price follows the shop’s rule, and the history names who allo
   ])
   expect(await ask(44_000, { approval_pin: '4821', asking_reason: 'Slow' })).toBeUndefined()
   await rule('allow')
-  // Under its cost too: a refusal would tell him the cost.
+  // A price below the cost is accepted, too: an error would reveal the cost to the salesman.
   expect([await ask(100), await ask(100), await ask(0)]).toEqual([undefined, undefined, undefined])
   expect((await historyOf(salesman, phone)).slice(2)).toMatchObject([
     { type: 'price_changed', data: { from: 45_000, to: 44_000, reason: 'Slow', approved_by: 'Bilal' } },
@@ -159,7 +159,7 @@ test('the asking price follows the shop’s rule, and the history names who allo
   ])
 })
 
-test('two IMEIs may change places, and the history keeps each old number', async () => {
+test('the two IMEIs of a phone can be swapped, and the history keeps the old numbers', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { imei2: newImei() })
   const { imei1, imei2, barcode } = phone
@@ -174,7 +174,7 @@ test('two IMEIs may change places, and the history keeps each old number', async
   ])
 })
 
-test('faults move a unit on the shelf, and the shop’s own word is offered again', async () => {
+test('a unit is faulty until its faults are cleared, and a custom fault is offered as an option afterwards', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner)
   const post = (body: object) => expectOk(owner.post(at(phone, 'events'), body))
@@ -185,7 +185,7 @@ test('faults move a unit on the shelf, and the shop’s own word is offered agai
   expect(await post({ type: 'faulty_cleared' })).toMatchObject({ status: 'in_stock', faults: [] })
 })
 
-test('a unit does not come back from repair past its open job', async () => {
+test('returning a unit from repair marks its open repair as delivered', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { faults: ['lcd'] })
   const job = (await owner.post('/repairs', { device_id: phone.id, fault_text: 'Lines' })).body
@@ -193,7 +193,7 @@ test('a unit does not come back from repair past its open job', async () => {
   expect((await owner.get(`/repairs/${job.id}`)).body.status).toBe('delivered')
 })
 
-test('old stock entered by mistake leaves stock and books, also the second time; a bought or touched unit stays', async () => {
+test('old stock entered by mistake can be removed from stock and books, but not bought units or units with a note', async () => {
   const { id, owner } = await startShop()
   const remove = (unit: { id: string }) =>
     codeOf(owner.post(at(unit, 'cancel-opening'), { reason: 'Mistake' }))
@@ -215,7 +215,7 @@ test('old stock entered by mistake leaves stock and books, also the second time;
   await checkBooks(id)
 })
 
-test('a locked phone is taken apart once, at a loss of its cost; a freed one can be sold', async () => {
+test('a locked phone can be taken apart once, at a loss, and a phone can be sold after it is unlocked', async () => {
   const { id, owner } = await startShop()
   const apart = await enterPhone(owner, { ...lockedPhone, cost_price: 9_000 })
   const takeApart = () => owner.post(at(apart, 'use-for-parts'), { parts: ['Camera'], note: null })

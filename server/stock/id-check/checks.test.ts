@@ -45,7 +45,7 @@ test.each([
     result: 'flagged',
     missing: [],
   },
-])('a check $rule', async ({ changes, result, missing }) => {
+])('an ID check $rule', async ({ changes, result, missing }) => {
   const salesman = await (await startShop()).hire('salesman')
   const { check, status } = await buyUsed(salesman)
   expect((await salesman.get(check)).status).toBe(404)
@@ -56,7 +56,7 @@ test.each([
   expect(await status()).toBe(result)
 })
 
-test('a salesman skips a pending check with a reason, and papers that come later do not hold the phone back', async () => {
+test('a salesman can skip a pending ID check with a reason, and papers added later do not make it pending again', async () => {
   const salesman = await (await startShop()).hire('salesman')
   const { check, status } = await buyUsed(salesman)
   expect((await salesman.post(`${check}/override`, { reason: ' four ' })).code).toBe('validation')
@@ -71,7 +71,7 @@ test('a salesman skips a pending check with a reason, and papers that come later
   expect(await status()).toBe('flagged')
 })
 
-test('only the owner gets past a flag, by an override or by another save', async () => {
+test('only an owner can override or clear the flag of a phone', async () => {
   const { owner, hire } = await startShop()
   const manager = await hire('manager')
   const { check, status } = await buyUsed(owner)
@@ -89,7 +89,7 @@ test('only the owner gets past a flag, by an override or by another save', async
   expect(await status()).toBe('clear')
 })
 
-test('two who begin the same check leave each other’s photos alone, and the same sent twice is one', async () => {
+test('two users who start the same ID check do not overwrite each other, and a retried save is recorded once', async () => {
   const salesman = await (await startShop()).hire('salesman')
   const { check } = await buyUsed(salesman)
   const nothingSeen = { check_token: null }
@@ -110,27 +110,30 @@ test('two who begin the same check leave each other’s photos alone, and the sa
 test.each([
   { way: 'is called box-packed while half its check is saved', later: ['box_pack', 'used'] },
   { way: 'keeps that name for its sale', later: ['box_pack'] },
-] as const)('a dealer’s used phone waits for its ID check, also when it $way', async ({ later }) => {
-  const { owner, hire } = await startShop()
-  const salesman = await hire('salesman')
-  const devices = [await phoneLine(30_000, { condition: 'used' })]
-  const id = (await buy(owner, { devices })).lines[0]!.device_id!
-  const [unit, check] = [`/devices/${id}`, `/devices/${id}/verification`]
-  for (const condition of later) {
-    await expectOk(salesman.patch(unit, { condition }))
-    await expectOk(salesman.put(check, { physical_notes: 'Fine' }))
-  }
-  const sale = aSale({ devices: [unitLine({ id }, 36_000)] })
-  expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
+] as const)(
+  'a used phone from a dealer cannot be sold before its ID check is complete, even if it $way',
+  async ({ later }) => {
+    const { owner, hire } = await startShop()
+    const salesman = await hire('salesman')
+    const devices = [await phoneLine(30_000, { condition: 'used' })]
+    const id = (await buy(owner, { devices })).lines[0]!.device_id!
+    const [unit, check] = [`/devices/${id}`, `/devices/${id}/verification`]
+    for (const condition of later) {
+      await expectOk(salesman.patch(unit, { condition }))
+      await expectOk(salesman.put(check, { physical_notes: 'Fine' }))
+    }
+    const sale = aSale({ devices: [unitLine({ id }, 36_000)] })
+    expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
 
-  // Nor is it enough that its check was whole for a moment.
-  await expectOk(salesman.put(check, complete))
-  await expectOk(salesman.patch(unit, { condition: 'box_pack' }))
-  await expectOk(salesman.put(check, {}))
-  expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
-})
+    // The phone can't be sold either if its ID check was complete once, but its papers were removed again.
+    await expectOk(salesman.put(check, complete))
+    await expectOk(salesman.patch(unit, { condition: 'box_pack' }))
+    await expectOk(salesman.put(check, {}))
+    expect((await salesman.post('/sales', sale)).code).toBe('not_sellable')
+  },
+)
 
-test('a sealed phone that is opened to show it needs no ID check', async () => {
+test('a phone that was bought sealed needs no ID check after its box is opened', async () => {
   const { owner } = await startShop()
   const id = (await buy(owner, { devices: [await phoneLine()] })).lines[0]!.device_id
   await expectOk(owner.patch(`/devices/${id}`, { condition: 'open_box' }))
@@ -142,7 +145,7 @@ test.each([
   { boughtAs: 'used', who: 'salesman', now: 'box_pack', stands: 'pending' },
   { boughtAs: 'box_pack', who: 'manager', now: 'open_box', stands: 'not_required' },
 ] as const)(
-  'a $boughtAs phone that a $who calls $now is still $stands once the price on its bill is put right',
+  'the ID check of a $boughtAs phone that a $who changed to $now is $stands after its purchase is edited',
   async ({ boughtAs, who, now, stands }) => {
     const { owner, hire } = await startShop()
     const line = await phoneLine(30_000, { condition: boughtAs })
@@ -163,12 +166,12 @@ test.each([
     }
     const [edited, status] = await edit(bill.id, now)
     expect(status).toBe(stands)
-    // What the bill itself says anew counts.
+    // If an edit of the bill itself changes the condition, the new condition counts.
     expect((await edit(edited, boughtAs))[1]).toBe(boughtAs === 'used' ? 'pending' : 'not_required')
   },
 )
 
-test('what needs no ID check needs none again once its flag turns out to be a mistake', async () => {
+test('a phone that needs no ID check needs none after its flag is cleared, either', async () => {
   const { owner } = await startShop()
   const sealed = (await buy(owner, { devices: [await phoneLine()] })).lines[0]!.device_id
   const statuses = []
@@ -180,7 +183,7 @@ test('what needs no ID check needs none again once its flag turns out to be a mi
   expect(statuses).toEqual(['flagged', 'not_required', 'flagged', 'not_required'])
 })
 
-test('the papers of a phone that was sold are completed and replaced, but not taken away', async () => {
+test('the ID papers of a sold phone can be added and replaced, but not removed', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const { id, check } = await buyUsed(salesman)
@@ -194,7 +197,7 @@ test('the papers of a phone that was sold are completed and replaced, but not ta
   expect((await owner.get(check)).body).toMatchObject(papers)
 })
 
-test('half a check leaves old stock for sale, and knows no people or phones of another shop', async () => {
+test('an incomplete ID check does not block old stock, and cannot use parties or phones of another shop', async () => {
   const { owner } = await startShop()
   const other = (await startShop()).owner
   const { id } = await enterPhone(owner)
@@ -207,7 +210,7 @@ test('half a check leaves old stock for sale, and knows no people or phones of a
     expect((await asked).status).toBe(404)
 })
 
-test('the declaration names the seller of the bill until a check says more, and never the price', async () => {
+test('the declaration names the seller on the bill until an ID check adds details, and does not show the price', async () => {
   const { owner } = await startShop()
   const { check, imei1 } = await buyUsed(owner)
   const before = (await owner.get(`${check}/declaration`)).body

@@ -151,7 +151,7 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
   expect(await statusOf(setup.owner, phone)).toBe(becomes)
 })
 
-test('opening stock that is entered anew keeps its flag', async () => {
+test('old stock that is deleted and entered again keeps its flag', async () => {
   const { owner } = await startShop()
   const { id, imei1 } = await enterPhone(owner)
   await say(owner, id, 'flagged')

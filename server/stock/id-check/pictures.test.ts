@@ -9,7 +9,7 @@ import { addParty, buy, expectOk, phoneLine } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { deleteUnusedPictures, pictureColumnsByTable } from './pictures.ts'
 
-test('the photos of an identity card go when no record names them any more, and stay when the purchase is deleted', async () => {
+test('ID photos are deleted when no record uses them any more, but not when the purchase is deleted', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
   const files = createFileStore(folder)
   const { id, owner } = await startShop()
@@ -50,7 +50,7 @@ test('the photos of an identity card go when no record names them any more, and 
   await rm(folder, { recursive: true })
 })
 
-test('every column that holds a picture is known where those that no record names are deleted', async () => {
+test('the cleanup of unused pictures knows every database column that contains a picture', async () => {
   const { database } = await testApp()
   const columns = await database.snapshot((tx) =>
     tx.list<{ table: string; column: string }>(sql`
@@ -63,7 +63,7 @@ test('every column that holds a picture is known where those that no record name
   expect(columns.filter((column) => !isKnown(column))).toEqual([])
 })
 
-test('a phone whose purchase is deleted and entered again is checked anew, and its history opens the earlier papers', async () => {
+test('a phone whose purchase is deleted and entered again needs a new ID check, and its history keeps the old papers', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Kashif')
   const purchase = {
@@ -88,7 +88,7 @@ test('a phone whose purchase is deleted and entered again is checked anew, and i
   })
 })
 
-test('a picture that a branch took for a phone from home is kept', async () => {
+test('the cleanup of unused pictures keeps a picture that a branch added to a phone from its home shop', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
   const files = createFileStore(folder)
   const { owner, openBranch } = await startShop()

@@ -8,7 +8,9 @@ import { createUploadForm, startShop, type TestUser, testApp } from '../../testi
 const kashifsCard = '35202-7654321-3'
 const flagged = { egadget_result: 'flagged' }
 
-/** A used phone that Kashif has brought, with his papers, and a branch that may get it. */
+/**
+ * Starts a shop with a branch, and buys a used phone from Kashif with his ID papers. `send` transfers the phone to the branch.
+ */
 async function boughtFromKashif(more: Partial<Verification> = {}) {
   const shop = await startShop()
   const branch = await shop.openBranch()
@@ -47,7 +49,7 @@ async function boughtFromKashif(more: Partial<Verification> = {}) {
 const pictureOf = (name: string) => Buffer.from(`\x89PNG\r\n\x1a\n${name}`, 'latin1')
 const statusOf = async (user: TestUser, phone: string) => (await user.get(phone)).body.verification_status
 
-test('a branch opens the card, the face and the declaration of whom the phone was bought from', async () => {
+test('a branch that receives a phone can see and complete the ID papers of its seller', async () => {
   const { branch, owner, papers, send, phone } = await boughtFromKashif({ egadget_result: 'not_checked' })
   const there = await send()
   const { body } = await branch.owner.get(`${there.phone}/verification`)
@@ -63,7 +65,7 @@ test('a branch opens the card, the face and the declaration of whom the phone wa
   for (const fact of ['Kashif', kashifsCard, pictureOf('signature').toString('base64')])
     expect(declaration).toContain(fact)
 
-  // Its owner completes it there, with a picture of his own. Both shops have the whole.
+  // The owner completes the ID check in the branch, and adds a picture. Both shops then have the complete check.
   const picture = await createUploadForm(pictureOf('thumb'), 'thumb.png')
   const { path: thumb_path } = await expectOk<{ path: string }>(branch.owner.post('/files', ...picture))
   await expectOk(
@@ -82,7 +84,7 @@ test('a branch opens the card, the face and the declaration of whom the phone wa
   })
 })
 
-test('a phone that one shop flags is suspect in both at once, and stays so whatever happens to it', async () => {
+test('a phone flagged in one branch is flagged in both, and transfers and edits do not remove the flag', async () => {
   const { shop, branch, owner, bill, line, phone, papers, send } = await boughtFromKashif()
   const there = await send()
   const salesman = await shop.hire('salesman')
@@ -98,7 +100,7 @@ test('a phone that one shop flags is suspect in both at once, and stays so whate
   expect((await salesman.post('/sales', sale, inBranch)).code).toBe('device_flagged')
   const note = { ...papers, physical_notes: 'Scratched' }
   expect((await salesman.put(`${there.phone}/verification`, note, inBranch)).code).toBe('flag_needs_owner')
-  // The owner may, but here he has not seen it.
+  // An owner may clear the flag, but this request comes from a screen that doesn't show the flag yet.
   expect((await branch.owner.put(`${there.phone}/verification`, { ...note, check_token })).code).toBe(
     'preview_stale',
   )
@@ -120,7 +122,7 @@ test('a phone that one shop flags is suspect in both at once, and stays so whate
   expect((await owner.get(`${phone}/verification`)).body).toMatchObject({ ...papers, ...flagged })
 })
 
-test('a branch brings back only what it has changed', async () => {
+test('a phone that returns from a branch has the changes of both branches', async () => {
   const { shop, branch, owner, phone, send } = await boughtFromKashif()
   const there = await send()
   const imei1 = newImei()
@@ -138,14 +140,14 @@ test('a branch brings back only what it has changed', async () => {
     verification_status: 'clear',
   }
   expect((await owner.get(phone)).body).toMatchObject(isPutRight)
-  // Nor does the branch keep the wrong number when it has the phone again.
+  // The branch also has the corrected IMEI when it gets the phone back.
   await expectOk(branch.owner.post(`/transfers/${back.id}/undo`, { reason: 'Ours' }))
   expect((await branch.owner.get(there.phone)).body).toMatchObject(isPutRight)
 })
 
-test('a branch completes the papers of the man on the card, and leaves them alone once its home has bought from another', async () => {
+test('a branch can complete the ID papers of a phone until its home shop buys the phone from another seller', async () => {
   const { shop, branch, owner, bill, line, phone, papers, send } = await boughtFromKashif()
-  // His brother came with the phone, and the bill is on Kashif.
+  // The bill names Kashif, but his brother Asif brought the phone, so the ID check names Asif.
   const brother = await addParty(owner, 'Asif', { cnic: '35202-3333333-3' })
   const his = { ...papers, seller_party_id: brother.id, cnic_no: brother.cnic }
   await expectOk(owner.put(`${phone}/verification`, his))
@@ -166,13 +168,13 @@ test('a branch completes the papers of the man on the card, and leaves them alon
   const written = { ...completed, cnic_front_path: 'nasir.jpg', check_token: old.check_token }
   expect((await branch.owner.put(`${there.phone}/verification`, written)).code).toBe('papers_stay')
 
-  // With the phone comes the check of whom it was bought from last.
+  // A transfer brings the ID check of the latest seller.
   const again = await send()
   expect((await branch.owner.get(`${again.phone}/verification`)).body.seller.name).toBe('Nasir')
   await expectOk(branch.owner.put(`${again.phone}/verification`, { cnic_front_path: 'nasir.jpg' }))
 })
 
-test('a phone’s history opens the papers of everybody who ever sold it to the shop', async () => {
+test('the history of a phone links to the ID papers of all its sellers', async () => {
   const { branch, imei1, send } = await boughtFromKashif()
   const there = await send()
   await sell(branch.owner, { devices: [unitLine({ id: there.there }, 36_000)] })
@@ -201,9 +203,9 @@ test('a phone’s history opens the papers of everybody who ever sold it to the 
 
 test.each([
   ['corrected', {}],
-  // A check that a branch has saved names no seller.
+  // An ID check that was saved in a branch has no `seller_party_id`.
   ['edited', { seller_party_id: null }],
-])('the papers stay with the phone when the seller on its purchase is %s', async (how, saved) => {
+])('the ID papers stay with the phone when the seller on its purchase is %s', async (how, saved) => {
   const { shop, branch, owner, bill, line, phone, papers, send } = await boughtFromKashif(saved)
   const omarsCard = '35202-2222222-2'
   const { id: party_id } = await addParty(owner, 'Omar', { cnic: omarsCard })
@@ -225,7 +227,7 @@ test.each([
     expect((await user.get(`${at}/verification`)).body).toMatchObject({
       ...papers,
       seller_party_id,
-      // The declaration must not give Omar the CNIC that stands on Kashif's khata.
+      // The declaration must not show Kashif's CNIC next to Omar's name.
       cnic_no: omarsCard,
       seller: { name: 'Omar' },
     })

@@ -4,12 +4,12 @@ import { checkBooks } from '../../testing/books.ts'
 import { addParty, buy, enterItem, expectOk, itemLine, readLedger, sell } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
-test('a purchase is not corrected or deleted while a branch has pieces whose cost would change much', async () => {
+test('a purchase cannot be edited or deleted if that would change the cost of pieces in a branch too much', async () => {
   const home = await startShop()
   const branch = await home.openBranch()
   const reason = 'Typed wrong'
   const cable = await enterItem(home.owner, { opening_cost: 100 })
-  // 1,600 instead of 160.
+  // The price is a typing error: 1,600 instead of 160.
   const { id, party_id } = await buy(home.owner, { misc: [itemLine(cable, 10, 1600)] })
   const transfer = await expectOk<{ id: string }>(
     home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 5 }] }),
@@ -26,7 +26,7 @@ test('a purchase is not corrected or deleted while a branch has pieces whose cos
   const answers = [await correct(id, 160), await home.owner.post(`/purchases/${id}/void`, { reason })]
   expect(answers.map(({ code }) => code)).toEqual(['cost_in_branch', 'cost_in_branch'])
   expect(answers[0]!.body.error.message_en).toContain('5 × Cable went to Bilal Mobiles Township (BT-000001)')
-  // What changes no cost can be corrected.
+  // An edit that doesn't change the cost is allowed.
   const corrected = await expectOk<{ id: string }>(correct(id, 1600, 'Bill 7'))
 
   expect((await undoTransfer()).code).toBe('moved_on_in_branch')
@@ -41,7 +41,7 @@ test('a purchase is not corrected or deleted while a branch has pieces whose cos
   for (const { id } of [home, branch]) await checkBooks(id)
 })
 
-/** Some cables at 100. A part of them is sold before dearer ones come, and sometimes a few after. */
+/** The shop has cables at 100. `sold` contains how many are sold before costlier ones are bought, and how many afterwards. */
 test.each([
   { valuation: 'fifo', opening: 5, sold: [4, 0], bought: [5, 200], sent: 5, atHome: 600, inBranch: 900 },
   { valuation: 'avg', opening: 5, sold: [4, 0], bought: [5, 200], sent: 5, atHome: 583.33, inBranch: 916.67 },
@@ -52,7 +52,7 @@ test.each([
   },
   { valuation: 'avg', opening: 10, sold: [5, 2], bought: [5, 1000], sent: 8, atHome: 1600, inBranch: 4400 },
 ] as const)(
-  'deleted sales leave no profit behind if dearer pieces have gone to a branch since: $sold, $valuation',
+  'deleting sales reverses all their profit, even if costlier pieces went to a branch since: $sold, $valuation',
   async ({ valuation, opening, sold, bought, sent, atHome, inBranch }) => {
     const home = await startShop()
     const branch = await home.openBranch()
@@ -80,7 +80,7 @@ test.each([
   { valuation: 'fifo', atHome: 600, inBranch: 900 },
   { valuation: 'avg', atHome: 583.33, inBranch: 916.67 },
 ])(
-  'a deleted sale leaves no profit behind if the purchase of pieces in a branch is edited before and after: $valuation',
+  'deleting a sale reverses all its profit, even if the purchase of pieces in a branch is edited: $valuation',
   async ({ valuation, atHome, inBranch }) => {
     const home = await startShop()
     const branch = await home.openBranch()
@@ -108,7 +108,7 @@ test.each([
   },
 )
 
-test('a deleted sale leaves no profit behind if the purchase that was edited since had the same item at two prices', async () => {
+test('deleting a sale reverses all its profit, even if an edited purchase has the item at two prices', async () => {
   const home = await startShop()
   const branch = await home.openBranch()
   await expectOk(home.owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
@@ -120,7 +120,7 @@ test('a deleted sale leaves no profit behind if the purchase that was edited sin
   const edit = { kind: 'supplier', party_id, misc, paid: 0, reference: 'Bill 7', reason: 'Typed wrong' }
   await expectOk(home.owner.post(`/purchases/${id}/replace`, edit))
   await expectOk(home.owner.post(`/sales/${sale.id}/void`, { reason: 'Typed twice' }))
-  // 3 at 200 and 1 at 300 are at home, and 3 at 300 in the branch.
+  // Three cables at 200 and one at 300 are at home, and three at 300 are in the branch.
   const ledgers = await Promise.all([home, branch].map(({ id }) => readLedger(id)))
   expect(ledgers.map(({ inventory, cogs = 0 }) => [inventory, cogs])).toEqual([
     [900, 0],
@@ -129,7 +129,7 @@ test('a deleted sale leaves no profit behind if the purchase that was edited sin
   for (const { id } of [home, branch]) await checkBooks(id)
 })
 
-test('cables that stay behind take the difference if the purchase of those in a branch was a mistake', async () => {
+test('if the purchase of pieces in a branch is removed, the remaining pieces at home take the difference in cost', async () => {
   const home = await startShop()
   const branch = await home.openBranch()
   await expectOk(home.owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
@@ -143,13 +143,13 @@ test('cables that stay behind take the difference if the purchase of those in a 
   await expectOk(home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 3 }] }))
   const edit = { kind: 'supplier', party_id, misc: misc.slice(1), paid: 0, reason: 'Typed wrong' }
   await expectOk(home.owner.post(`/purchases/${id}/replace`, edit))
-  // Of the five cables at 110 each, three have gone to the branch for 120 each. The charger has cost 500.
+  // The five cables cost 110 each, and three of them went to the branch at 120 each, which leaves 190. The charger cost 500.
   expect(await readLedger(home.id)).toMatchObject({ inventory: 500 + 190 })
   expect((await readLedger(home.id)).cogs ?? 0).toBe(0)
   for (const { id } of [home, branch]) await checkBooks(id)
 })
 
-test('a purchase that was typed twice is deleted, even if a branch has sold some of the goods since', async () => {
+test('a duplicate purchase can be deleted even if a branch has sold some of the pieces', async () => {
   const home = await startShop()
   const branch = await home.openBranch()
   const cable = await enterItem(home.owner, { opening_cost: 100 })
@@ -174,7 +174,7 @@ test('a purchase that was typed twice is deleted, even if a branch has sold some
   for (const { id } of [home, branch]) await checkBooks(id)
 })
 
-test('freight that was forgotten is added to a purchase, even if a branch has sold some of the goods since', async () => {
+test('freight can be added to a purchase even if a branch has sold some of the pieces', async () => {
   const home = await startShop()
   const branch = await home.openBranch()
   const cable = await enterItem(home.owner, { opening_cost: 100 })
@@ -185,7 +185,7 @@ test('freight that was forgotten is added to a purchase, even if a branch has so
 
   const edit = { kind: 'supplier', party_id, paid: 0, misc: [itemLine(cable, 10, 160)], extra_costs: 200 }
   await expectOk(home.owner.post(`/purchases/${id}/replace`, { ...edit, reason: 'Freight' }))
-  // The cables in the branch keep their 130 each.
+  // The cables in the branch keep their cost of 130 each.
   const ledgers = await Promise.all([home, branch].map(({ id }) => readLedger(id)))
   expect(ledgers).toMatchObject([
     { people: -1800, inventory: 2150 },
@@ -195,14 +195,14 @@ test('freight that was forgotten is added to a purchase, even if a branch has so
 })
 
 test.each(['edited', 'sent back'])(
-  'a purchase can be %s after a deleted sale has changed what pieces in a branch did really cost',
+  'a purchase can be %s after a deleted sale has changed the actual cost of pieces in a branch',
   async (change) => {
     const home = await startShop()
     const branch = await home.openBranch()
     const cable = await enterItem(home.owner, { opening_cost: 100 })
     const sale = await sell(home.owner, { misc: [itemLine(cable, 9, 900)] })
     const { id, party_id, lines } = await buy(home.owner, { misc: [itemLine(cable, 10, 300)] })
-    // The cable goes at 3,100 / 11. Without the sale it would have been 4,000 / 20.
+    // The cable goes to the branch at a cost of 3,100 / 11. Without the sale, the cost would have been 4,000 / 20.
     await expectOk(
       home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 1 }] }),
     )
@@ -224,7 +224,7 @@ test.each(['edited', 'sent back'])(
   },
 )
 
-test('the last pieces at home keep a price that covers their cost when a purchase that was typed twice is deleted', async () => {
+test('after a duplicate purchase is deleted, the price of the remaining pieces still covers their cost', async () => {
   const home = await startShop()
   const branch = await home.openBranch()
   const cable = await enterItem(home.owner, {
@@ -234,7 +234,8 @@ test('the last pieces at home keep a price that covers their cost when a purchas
   const bill = { misc: [itemLine(cable, 10, 160)] }
   await buy(home.owner, bill)
   const typedTwice = await buy(home.owner, bill)
-  // They go at 130 each. Of the 3,600 that the 30 real ones did cost, only 90 would be left for the last three.
+  // The 27 cables go to the branch at 130 each. Without the duplicate, all 30 cables cost 3,600, which would leave only 90 for
+  // the last three.
   await expectOk(home.owner.post('/transfers', { to_shop_id: branch.id, items: [{ id: cable.id, qty: 27 }] }))
   await expectOk(home.owner.post(`/purchases/${typedTwice.id}/void`, { reason: 'Typed twice' }))
   expect((await home.owner.get(`/accessories/${cable.id}`)).body).toMatchObject({

@@ -18,7 +18,10 @@ import {
 } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 
-/** A phone of the shop's own brand that cost 41,237, and cables in two batches: 10 at 150 and 10 at 250. */
+/**
+ * Starts a shop and a branch. The shop has a phone of a brand that it added itself, which cost 41,237, and cables in two batches:
+ * 10 at 150 and 10 at 250.
+ */
 async function stockedShops(valuation = 'avg') {
   const shop = await startShop()
   const branch = await shop.openBranch()
@@ -50,7 +53,7 @@ test.each([
   { valuation: 'avg', cables: 2_400 },
   { valuation: 'fifo', cables: 2_000 },
 ])(
-  'with $valuation goods arrive in the branch as they were, at cost, and come back as they left',
+  'with $valuation, a transfer moves goods to a branch at cost, and undoing it restores both shops',
   async ({ valuation, cables }) => {
     const { shop, branch, owner, phone, cable, send } = await stockedShops(valuation)
     const before = {
@@ -115,7 +118,7 @@ const sendTo = (user: TestUser, to_shop_id: string, id: string) =>
 const unitThere = async (user: TestUser, transfer: { id: string }): Promise<string> =>
   (await user.get(`/transfers/${transfer.id}`)).body.lines[0].device_id
 
-/** Nothing of it is as the phone was bought. */
+/** Every value differs from the phone as it was bought. */
 const putRight = {
   condition: 'patched',
   patch_details: 'Battery',
@@ -146,10 +149,10 @@ const ofItsShop = [
   'source_party_name',
 ]
 
-test('a phone that comes back from a branch is in the round that it left, and goes back to its dealer', async () => {
+test('a phone that returns from a branch keeps its purchase, and can still be returned to its dealer', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
-  // What happens to it in the branch keeps it the same phone of the same seller.
+  // A sale, a return and edits in the branch don't change from which purchase and seller the phone came.
   const sale = await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
   await expectOk(
     branch.owner.post('/returns/sale', {
@@ -177,7 +180,7 @@ test('a phone that comes back from a branch is in the round that it left, and go
   expect(home).toEqual(left)
   expect((await owner.get(`/devices/${phone.id}/money`)).body.purchase).toMatchObject({ no: bought.no })
 
-  // The branch, too, has its old record of it; and undoing brings it home once more.
+  // The branch uses its old record of the phone again, and undoing the transfer brings the phone home once more.
   const again = await sendTo(owner, branch.id, phone.id)
   expect(await unitThere(branch.owner, again)).toBe(there)
   await expectOk(owner.post(`/transfers/${again.id}/undo`, { reason: 'Not needed' }))
@@ -191,7 +194,7 @@ test('a phone that comes back from a branch is in the round that it left, and go
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('a phone whose fault shows in the branch goes home with it, and back to its dealer', async () => {
+test('a phone that becomes faulty in a branch is faulty at home too, and can be returned to its dealer', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const breakThere = async () => {
     const sent = await sendTo(owner, branch.id, phone.id)
@@ -215,7 +218,7 @@ test('a phone whose fault shows in the branch goes home with it, and back to its
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('a phone that a customer brought back damaged is faulty in the branch too, and at home again', async () => {
+test('a phone that a customer returned damaged stays faulty when it is sent to a branch and back', async () => {
   const { branch, owner, phone } = await stockedShops()
   const { id, lines } = await sell(owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })
   const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund', item_condition: 'damaged' }
@@ -227,7 +230,7 @@ test('a phone that a customer brought back damaged is faulty in the branch too, 
   for (const { body } of [there, here]) expect(body).toMatchObject({ status: 'faulty', faults: [] })
 })
 
-test('what was done before a phone went to a branch and back can be undone in turn', async () => {
+test('repairs, purchases and sales of a phone can still be undone after it went to a branch and back', async () => {
   const { shop, branch, owner, phone } = await stockedShops()
   const reason = 'A mistake'
   const undo = ({ id }: { id: string }, user = owner) =>
@@ -254,7 +257,7 @@ test('what was done before a phone went to a branch and back can be undone in tu
   await checkBooks(shop.id)
 })
 
-test('a phone that the branch has sold can be returned there after it was bought and sent by mistake', async () => {
+test('a phone sold by a branch can be returned there only after its mistaken purchase at home is deleted', async () => {
   const { shop, branch, owner, phone } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
   const sale = await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
@@ -270,7 +273,7 @@ test('a phone that the branch has sold can be returned there after it was bought
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('a phone that the branch gave back to its dealer is his again after it was bought and sent by mistake', async () => {
+test('a phone returned to its dealer stays returned after a branch has bought and sent it by mistake', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const back = { purchase_id: bought.id, line_ids: [bought.lines[0]!.id] }
   const { id: givenBack } = await expectOk<{ id: string }>(owner.post('/returns/purchase', back))
@@ -285,7 +288,7 @@ test('a phone that the branch gave back to its dealer is his again after it was 
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('a purchase is held by a phone that is in a branch, and free again when that has come back as it left', async () => {
+test('a purchase cannot be deleted while its phone is in a branch, but can be after the phone returns unchanged', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const line = (cost: number) =>
     phoneLine(cost, { brand_id: phone.brand_id, model_id: phone.model_id, imei1: phone.imei1 })
@@ -302,7 +305,7 @@ test('a purchase is held by a phone that is in a branch, and free again when tha
   const back = await sendTo(branch.owner, shop.id, there)
   expect(await blockers()).toEqual([])
 
-  // Corrected, and deleted for good.
+  // The purchase can be edited, and then deleted.
   const corrected = await expectOk<Purchase>(
     owner.post(`/purchases/${bought.id}/replace`, {
       kind: 'supplier',
@@ -322,7 +325,8 @@ test('a purchase is held by a phone that is in a branch, and free again when tha
   )
   for (const { id } of [shop, branch]) await checkBooks(id)
 
-  // A repair in the branch made it dearer: that cost would stay behind.
+  // A repair in the branch has raised the cost of the phone. If the purchase were deleted, the cost of the repair would stay in
+  // the books.
   const again = await buy(owner, { devices: [await line(39_000)] })
   const repaired = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
   const job = await expectOk<{ id: string }>(
@@ -335,7 +339,7 @@ test('a purchase is held by a phone that is in a branch, and free again when tha
   await checkBooks(shop.id)
 })
 
-test('who looks up a number is told that it stands in the stock of another branch', async () => {
+test('looking up an IMEI shows whether the phone is in the stock of another branch', async () => {
   const { branch, owner, phone } = await stockedShops()
   const lookUp = async () => (await branch.owner.get(`/devices/imei/${phone.imei1}`)).body
   expect(await lookUp()).toMatchObject({ found: false, in_branch: 'Bilal Mobiles' })
@@ -343,7 +347,7 @@ test('who looks up a number is told that it stands in the stock of another branc
   expect((await lookUp()).in_branch).toBeUndefined()
 })
 
-test('a missing or sold phone that another branch has bought since does not come back into a second stock', async () => {
+test('a missing or sold phone cannot return to stock while another branch that bought it has it in stock', async () => {
   const { shop, branch, owner, phone } = await stockedShops()
   const sold = await enterPhone(owner)
   let sale = await sell(owner, { devices: [unitLine(sold, 45_000)] })
@@ -371,7 +375,7 @@ test('a missing or sold phone that another branch has bought since does not come
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('a sale of a phone that both branches have on their lists can be deleted', async () => {
+test('the sale of a phone can be deleted even if another branch has the same phone in stock', async () => {
   const { branch, owner, phone } = await stockedShops()
   await enterPhone(branch.owner, { imei1: phone.imei1 })
   const sale = await sell(owner, { devices: [unitLine(phone, 45_000)] })
@@ -379,7 +383,7 @@ test('a sale of a phone that both branches have on their lists can be deleted', 
   expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('in_stock')
 })
 
-test('a phone that was sent to a branch is not bought here while the branch has it, but once the branch has sold it', async () => {
+test('a phone that was sent to a branch can be bought again only after the branch has sold it', async () => {
   const { shop, branch, owner, phone } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
   const purchase = {
@@ -398,7 +402,7 @@ test('a phone that was sent to a branch is not bought here while the branch has 
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('a purchase can be edited although a branch has one of its phones on its list, too', async () => {
+test('a purchase can be edited even if a branch has one of its phones in stock, too', async () => {
   const { shop, branch, owner, phone } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
   await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
@@ -414,7 +418,7 @@ test('a purchase can be edited although a branch has one of its phones on its li
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('a phone that the branch sold and bought again has another seller when it comes', async () => {
+test('a phone that a branch sold and bought again cannot be returned to its first dealer', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
   await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
@@ -428,7 +432,7 @@ test('a phone that the branch sold and bought again has another seller when it c
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('what the dealer still owes of a box is asked of him where the phone is, and comes back with it', async () => {
+test('a box item that the dealer still owes is listed in the branch that has the phone', async () => {
   const { owner, openBranch } = await startShop()
   const branch = await openBranch()
   const line = await phoneLine(
@@ -460,9 +464,9 @@ test('what the dealer still owes of a box is asked of him where the phone is, an
   ])
 })
 
-test('an item that knows the code of the sent one takes its pieces, whatever its name', async () => {
+test('transferred pieces are added to the item with the same code, even if its name differs', async () => {
   const { shop, branch, owner, cable, send } = await stockedShops()
-  // A dealer of theirs has used the same code by chance.
+  // A dealer of the branch happens to use the same code for this item.
   const chance = { party_id: (await addParty(branch.owner)).id, sku: cable.sku }
   const theirs = await enterItem(branch.owner, {
     name: 'cable',
@@ -499,7 +503,7 @@ test('an item that knows the code of the sent one takes its pieces, whatever its
   const listed = (await branch.owner.get('/accessories')).body
   expect(listed.find(({ id }: AccessoryItem) => id === theirs.id).codes).toContain(cable.sku)
 
-  // By that code they stay one item, whatever it is called by now.
+  // The shared code still identifies the item after the branch has renamed it.
   const { supplier_skus } = (await branch.owner.get(`/accessories/${theirs.id}`)).body
   await expectOk(branch.owner.patch(`/accessories/${theirs.id}`, { name: 'Type C', supplier_skus }))
   await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, items: [{ id: theirs.id, qty: 6 }] }))
@@ -507,7 +511,7 @@ test('an item that knows the code of the sent one takes its pieces, whatever its
     ['Cable', null, 22, 300],
     ['Cover', 'White', 9, 300],
   ])
-  // So does a third one, whoever sends first.
+  // A third branch also gets a single item, whichever shop sends first.
   const third = await shop.openBranch('Bilal Mobiles Johar Town')
   const sendThere = (user: TestUser, id: string) =>
     expectOk(user.post('/transfers', { to_shop_id: third.id, items: [{ id, qty: 1 }] }))
@@ -518,7 +522,7 @@ test('an item that knows the code of the sent one takes its pieces, whatever its
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('items with the same printed barcode are one item in the branch only if nothing else tells them apart', async () => {
+test('transferred items with the same barcode are merged only if their other details match, too', async () => {
   const { branch, owner, send } = await stockedShops()
   const cover = { name: 'Silicone cover', color: 'Black', supplier_skus: [{ sku: '6971234567890' }] }
   const [black, blue] = [await enterItem(owner, cover), await enterItem(owner, { ...cover, color: 'Blue' })]
@@ -535,7 +539,7 @@ test('items with the same printed barcode are one item in the branch only if not
   ])
 })
 
-test('pieces that went back leave no item behind, and an item that has learnt the code takes the next ones', async () => {
+test('undoing a transfer removes the item it created, and later pieces go to an item that got its code since', async () => {
   const { branch, owner, cable, send } = await stockedShops()
   const items = [{ id: cable.id, qty: 3 }]
   const countOf = async () =>
@@ -549,7 +553,7 @@ test('pieces that went back leave no item behind, and an item that has learnt th
   expect(await countOf()).toEqual([['Long cable', 13]])
 })
 
-test('an item on the bill of an open repair stays in the branch when its pieces are taken back', async () => {
+test('an item on the bill of an open repair remains in the branch when its transfer is undone', async () => {
   const { shop, branch, owner, cable, send } = await stockedShops()
   const sent = await expectOk<{ id: string }>(send({ devices: [] }))
   const [there] = (await branch.owner.get('/accessories')).body
@@ -563,7 +567,7 @@ test('an item on the bill of an open repair stays in the branch when its pieces 
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('what cannot go is refused with a sentence, and nothing moves', async () => {
+test('an invalid transfer is rejected, and nothing is moved', async () => {
   const { shop, branch, owner, phone, cable, send } = await stockedShops()
   const lent = await enterPhone(owner)
   await expectOk(owner.post('/loans', { device_id: lent.id, party_id: (await addParty(owner)).id }))
@@ -583,7 +587,7 @@ test('what cannot go is refused with a sentence, and nothing moves', async () =>
   expect((await owner.get('/transfers')).body).toEqual([])
 })
 
-test('both shops read their transfers newest first, and go on after the last one', async () => {
+test('the transfers of both shops are listed newest first, and paginated', async () => {
   const { branch, owner, phone } = await stockedShops()
   const sent = []
   for (let times = 2; times--; ) {
@@ -603,7 +607,7 @@ test('both shops read their transfers newest first, and go on after the last one
   expect((await stranger.owner.get(`/transfers?before=${sent[0]!.id}`)).code).toBe('not_found')
 })
 
-test('a manager who does not work in the branch is told who can send a transfer back', async () => {
+test('a manager without access to the branch cannot undo a transfer, and the error names the branch', async () => {
   const { shop, owner, send } = await stockedShops()
   await expectOk(send())
   const [{ id, other_shop }] = (await owner.get('/transfers')).body
@@ -613,31 +617,34 @@ test('a manager who does not work in the branch is told who can send a transfer 
   expect(JSON.stringify(body)).toContain(other_shop)
 })
 
-test.each(['phone', 'cable'])('once the branch has sold a %s of it, a transfer stays', async (sold) => {
-  const { shop, branch, owner, send } = await stockedShops()
-  const answers = await Promise.all([send(), send()])
-  expect(answers.map(({ status }) => status).sort()).toEqual([200, 409])
-  const [{ id, lines }] = (await branch.owner.get('/transfers')).body
-  await sell(
-    branch.owner,
-    sold === 'phone'
-      ? { devices: [unitLine({ id: lines[0].device_id }, 45_000)] }
-      : { misc: [itemLine({ id: lines[1].item_id, name: 'Cable' }, 1, 300)] },
-  )
-  expect((await owner.post(`/transfers/${id}/undo`, { reason: 'Wrong branch' })).code).toBe(
-    'moved_on_in_branch',
-  )
-  for (const { id } of [shop, branch]) await checkBooks(id)
-})
+test.each(['phone', 'cable'])(
+  'a transfer cannot be undone after the branch has sold a %s from it',
+  async (sold) => {
+    const { shop, branch, owner, send } = await stockedShops()
+    const answers = await Promise.all([send(), send()])
+    expect(answers.map(({ status }) => status).sort()).toEqual([200, 409])
+    const [{ id, lines }] = (await branch.owner.get('/transfers')).body
+    await sell(
+      branch.owner,
+      sold === 'phone'
+        ? { devices: [unitLine({ id: lines[0].device_id }, 45_000)] }
+        : { misc: [itemLine({ id: lines[1].item_id, name: 'Cable' }, 1, 300)] },
+    )
+    expect((await owner.post(`/transfers/${id}/undo`, { reason: 'Wrong branch' })).code).toBe(
+      'moved_on_in_branch',
+    )
+    for (const { id } of [shop, branch]) await checkBooks(id)
+  },
+)
 
 test.each(['in stock', 'in a third branch'])(
-  'a phone whose IMEI is the barcode of another phone can be sent to its shop, while that one is %s',
+  'a phone can be sent to a shop in which its IMEI is the barcode of another phone that is %s',
   async (place) => {
     const home = await startShop()
     const [branch, thirdBranch] = [await home.openBranch(), await home.openBranch()]
     const choices = { type: 'code128', prefix: 'VQ', value_mode: 'imei', start_number: 1 }
     for (const { owner } of [home, branch]) await expectOk(owner.patch('/barcodes/settings', choices))
-    // The phones were in each other's box.
+    // The two phones were in each other's boxes, so the first one was entered with the wrong IMEI.
     const [imei1, rightImei] = [newImei(), newImei()]
     const first = await enterPhone(home.owner, { imei1 })
     await expectOk(

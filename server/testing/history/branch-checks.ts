@@ -167,7 +167,7 @@ async function listWrongDocuments(shop: string) {
       where device.shop_id = ${shop} and result = 'clear' and verification_status not in ('clear', 'flagged')
       union all
       select imei1, 'flag' from device
-      -- A unit that was removed gets the flag when it comes in again.
+      -- A removed unit is only flagged as stolen when it comes in again.
       where shop_id = ${shop} and status <> 'removed' and verification_status <> 'flagged' and exists (
         select from device other where other.imei1 = device.imei1 and other.verification_status = 'flagged'
           and other.shop_id in (select id from shop where business_id = (select business_id from shop where id = ${shop}))

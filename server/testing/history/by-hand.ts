@@ -129,7 +129,7 @@ export async function calculateByHand(shop: string) {
       profit_on_sales: net_sales - cogs,
       paid_with_bills: sumField(sales, 'paid'),
       exchanged: sumField(sales, 'trade_in'),
-      // What the shop paid for phones that were worth more than those for which they were exchanged.
+      // What the shop paid to customers whose old phone was worth more than the one that they took for it.
       paid_to_exchangers: sumField(
         purchases.filter(({ exchange_id }) => exchange_id),
         'paid',

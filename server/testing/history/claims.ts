@@ -32,7 +32,7 @@ export async function checkClaims(shop: string, owner: TestUser, day: Day) {
     const latestClaim = (await readClaims(shop, day)).find(({ party_id }) => party_id === claim.party_id)!
     expect(
       Math.max(latestClaim.asked, ...latestClaim.askedElsewhere),
-      `paid what was asked for: ${JSON.stringify([claim, latestClaim])}`,
+      `still asked for money after paying everything: ${JSON.stringify([claim, latestClaim])}`,
     ).toBeLessThan(minReminderPaisa)
     await expectOk(owner.post(`/payments/${id}/void`, { reason }))
   }
@@ -61,16 +61,16 @@ async function readClaims(shop: string, day: Day) {
       const installments = sumOf(debtor?.plans ?? [], paisaAskedByReminder)
       claims.push({
         ...party,
-        /** On all documents, also on those that are promised for later. */
+        /** What the documents show as left to pay, including those that are due later. */
         leftToPay: {
           in: sumLeftToPay(debts.filter(({ direction }) => direction === 'in')),
           out: sumLeftToPay(debts.filter(({ direction }) => direction === 'out')),
         },
-        /** What isn't promised for later. Other money on the khata may cover a part of it. */
+        /** The debts that aren't due later. Other money on the khata may cover a part of them. */
         openToday: sumOf(debtsToday, ({ paisa }) => paisa),
-        /** In reminders. */
+        /** What a reminder asks for. */
         asked: debtor ? debtor.khata_paisa + debtor.lending_paisa + installments : 0,
-        /** On documents, and for len-den. */
+        /** What the documents ask for, and what the list of len-den asks for. */
         askedElsewhere: [
           installments + sumLeftToPay(debtsToday.filter(({ id }) => !planSaleIds.includes(id))),
           installments + lateLending,

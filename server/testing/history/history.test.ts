@@ -3,7 +3,7 @@ import { checkBranches } from './branch-checks.ts'
 import { simulateHistory } from './history.ts'
 import { checkPapers } from './papers.ts'
 
-test('whatever two branches do for days, stock, khatas, books and papers agree', {
+test('after random days in two branches, their stock, khatas, books and papers agree', {
   timeout: 600_000,
 }, async () => {
   const { branches } = await simulateHistory({

@@ -66,17 +66,18 @@ export async function simulateHistory({ seed, days = 5, deedsPerDay = 120, eachE
     if (!answer) return
     if (answer.status >= 400) {
       if (previousState)
-        expect((await readState(branches)).linesWithout([]), `${name}, refused`).toEqual(
-          previousState.linesWithout([]),
-        )
+        expect(
+          (await readState(branches)).linesWithout([]),
+          `${name}: a refused request has changed something`,
+        ).toEqual(previousState.linesWithout([]))
       return
     }
     successCounts[name]!++
     if (answer.undo) undoableNames.add(name)
     if (!previousState || !answer.undo) return
     const undoAnswer = await answer.undo()
-    // Some pieces may have been sold before they were bought. Pieces that a deed adds then count as sold or reserved at once, so
-    // the deed can't be undone.
+    // Some pieces may have been sold before they were bought. Pieces that a deed adds then count as sold or reserved immediately,
+    // so the deed can't be undone.
     if (
       previousState.oversoldItemIds.length &&
       /not_in_shop|reserved|fitted|pieces_gone|moved_on_in_branch|moved_after_return/.test(
@@ -85,7 +86,10 @@ export async function simulateHistory({ seed, days = 5, deedsPerDay = 120, eachE
     )
       return
     if (isBlockedByBranch(answer, undoAnswer)) return
-    expect(undoAnswer.status, `${name}, undone at once: ${JSON.stringify(undoAnswer.body)}`).toBeLessThan(300)
+    expect(
+      undoAnswer.status,
+      `${name}: undoing it immediately was refused: ${JSON.stringify(undoAnswer.body)}`,
+    ).toBeLessThan(300)
     // Don't compare items that were sold before they were bought. A purchase corrects their cost, and voiding the purchase
     // doesn't restore the old cost.
     const latestState = await readState(branches)
@@ -96,7 +100,7 @@ export async function simulateHistory({ seed, days = 5, deedsPerDay = 120, eachE
         // paid what.
         .filter((line) => !((name in returnDeeds || name in repairDeeds) && line.startsWith('settled'))),
     )
-    expect(latestLines, `${name}, undone at once`).toEqual(previousLines)
+    expect(latestLines, `${name}: undoing it immediately did not restore everything`).toEqual(previousLines)
   }
 
   /** Does random deeds and undoes them immediately. Checks that every report is then the same as before. */
@@ -131,7 +135,7 @@ export async function simulateHistory({ seed, days = 5, deedsPerDay = 120, eachE
     if (day === simulatedDays.at(-1)) {
       for (let attempt = 0; attempt < 3000 && listMissingDeeds().length; attempt++)
         await doDeed(seededRandom.pick(attempt % 2 ? weightedNames : listMissingDeeds()))
-      expect(listMissingDeeds(), 'never succeeded').toEqual([])
+      expect(listMissingDeeds(), 'deeds that never succeeded').toEqual([])
     }
     if (eachEvening) {
       await checkUndoing([day, addDays(day, -seededRandom.pick([1, 2, 3]))])

@@ -8,7 +8,9 @@ import { startShop, type TestUser } from '../shop.ts'
 const eventCount = 1500
 
 /** Two users do random things with a shop's money at the same time. Afterwards, the books must be correct. */
-test('a random history leaves every balance equal to what happened', { timeout: 180_000 }, async () => {
+test('after random payments and expenses of two users at the same time, all balances are correct', {
+  timeout: 180_000,
+}, async () => {
   const { random, pick } = createSeededRandom()
   const amount = () => Math.ceil(random() * 50_000) + pick([0, 0, 0.5, 0.25])
   const today = shopDay(new Date())

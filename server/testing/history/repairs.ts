@@ -49,7 +49,7 @@ export const repairDeeds: Deeds = {
       const unit = await till.pickUnit(sql`status in ('in_stock', 'faulty')`)
       if (!unit) return
       const answer = await till.byAnybody('POST /repairs', { device_id: unit.id, fault_text: 'dead' })
-      // Deleting the repair must also put a phone back that has come back unrepaired.
+      // Sometimes end the repair without success, because deleting such a repair must restore the phone, too.
       if (answer.status < 400 && till.chance(0.5))
         await expectOk(
           till.owner.post(`/repairs/${answer.body.id}/status`, { status: 'returned_unrepaired' }),

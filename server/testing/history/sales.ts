@@ -63,7 +63,7 @@ async function randomSale(till: Till, ids: string[] = [], editedSale?: Sale) {
   }
 }
 
-/** A new sale. Only an edit sends the total that its user has seen. */
+/** Creates a random new sale. Its total is returned separately, because only an edit sends the total. */
 async function randomNewSale(till: Till) {
   const { total, ...sale } = await randomSale(till)
   return { sale, total }
@@ -102,7 +102,7 @@ export const saleDeeds: Deeds = {
         paid: subtractRupees(total, from_khata),
         from_khata,
       })
-      // The counter has taken only the rest, so nothing is left to pay.
+      // The khata and the payment cover the whole bill, so nothing must be left to pay.
       expect(answer.code).not.toBe('customer_money_used')
       if (answer.status < 400) expect(answer.body.balance_due).toBe(answer.body.held)
       return { ...answer, undo: () => till.byManager('POST /sales/:id/void', { id: answer.body.id, reason }) }

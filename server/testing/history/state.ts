@@ -30,7 +30,7 @@ export async function readState(branches: { id: string }[]) {
         union all
         select id, concat_ws(' ', name, balance_paisa), null, false from party where ${inBranchesSql}
         union all
-        -- Leave out debts of nothing. A reopened repair may have one, or none.
+        -- Leave out debts of 0: a reopened repair may have such a debt or none.
         select document_id, concat_ws(' ', document_no, amount_paisa), null, false from debt where ${inBranchesSql} and amount_paisa <> 0
         union all
         select document_id, concat_ws(' ', 'settled', document_no, settled_paisa), null, false from debt where ${inBranchesSql} and settled_paisa <> 0

@@ -133,7 +133,7 @@ export function openTill(
 }
 export type Till = ReturnType<typeof openTill>
 
-/** The keys are names of parties and accounts. */
+/** Reads the balances in paisa, by the names of the parties and money accounts. */
 export async function readBalances(till: Till) {
   const rows = await till.list<{ name: string; paisa: number }>(sql`
     select name, balance_paisa as paisa from cash_account where ${till.inBranchSql}

@@ -46,7 +46,7 @@ test.each([
     next: null,
     late: 0,
   },
-])('a plan $rule', ({ status = 'active' as const, settled, left, dues, next, late }) => {
+])('an installment plan $rule', ({ status = 'active' as const, settled, left, dues, next, late }) => {
   const terms = { financed_paisa: 280, months: 3, monthly_paisa: 100, due_day: 10, first_due: '2026-01-10' }
   const debt = { settled_paisa: settled, remaining_paisa: left }
   const plan = calculatePlanStatus({ ...terms, ...debt, status }, '2026-02-10')
@@ -61,7 +61,7 @@ async function sellOnPlan(first_due = shopDay(new Date())) {
   const shop = await startShop()
   const { owner } = shop
   const ali = await addParty(owner, 'Ali', { phone: '03001234567' })
-  // Older udhaar, which an installment must leave alone.
+  // An older debt on the same khata. Installments must not pay it.
   await sell(owner, { party_id: ali.id, misc: [{ description: 'Cover', qty: 1, unit_price: 500 }], paid: 0 })
   const sale = await sell(owner, {
     party_id: ali.id,
@@ -75,7 +75,7 @@ async function sellOnPlan(first_due = shopDay(new Date())) {
   return { shop, owner, sale, path, count, plan: async () => (await owner.get(path)).body }
 }
 
-test('an installment pays its own bill once, and a deleted payment opens the due again', async () => {
+test('a retried installment is collected once, and deleting its payment makes the installment due again', async () => {
   const { shop, owner, path, plan, count } = await sellOnPlan(addDays(shopDay(new Date()), -1))
   expect([await count('view=today'), await count('view=overdue')]).toEqual([1, 1])
   expect((await plan()).schedule.map((due: { amount: number }) => due.amount)).toEqual([
@@ -87,7 +87,10 @@ test('an installment pays its own bill once, and a deleted payment opens the due
   for (const _ of [1, 2]) await expectOk(owner.post(`${path}/collect`, { amount: 10_000, payment }, key))
   const accounts = (await owner.get('/ledger/accounts')).body as CashAccount[]
   expect(accounts.find(({ kind }) => kind === 'jazzcash')).toMatchObject({ balance: 10_000 })
-  expect((await owner.get('/notifications')).body, 'who has paid is not reminded').toEqual([])
+  expect(
+    (await owner.get('/notifications')).body,
+    'a waiting reminder is withdrawn after the payment',
+  ).toEqual([])
   expect(await plan()).toMatchObject({
     total: 60_000,
     paid: 20_000,
@@ -105,7 +108,7 @@ test('an installment pays its own bill once, and a deleted payment opens the due
   await checkBooks(shop.id)
 })
 
-test('the paisa that tax leaves on a plan are paid with a whole rupee', async () => {
+test('an installment plan with a balance in paisa is closed by a payment rounded up to the next rupee', async () => {
   const { owner } = await startShop()
   const sale = await sell(owner, {
     party_id: (await addParty(owner)).id,
@@ -121,7 +124,7 @@ test('the paisa that tax leaves on a plan are paid with a whole rupee', async ()
   expect((await owner.get(path)).body).toMatchObject({ status: 'closed', remaining: 0 })
 })
 
-test('what a customer has with the shop pays his plan, which closes by itself', async () => {
+test('an advance pays a customer’s installment plan, and the plan closes once nothing is left to pay', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali', { phone: '03001234567' })
   const pay = (amount: number, more = {}) =>
@@ -150,7 +153,7 @@ test('what a customer has with the shop pays his plan, which closes by itself', 
   expect((await owner.get('/shop-audit/udhaar')).body.installments).toMatchObject({ open: 0, rows: [] })
 })
 
-test('money without a word pays the installment that is due, then a newer bill, and only then the next installments', async () => {
+test('a payment without a chosen bill pays the due installment first, then newer bills, then later installments', async () => {
   const { shop, owner, sale, plan } = await sellOnPlan(addDays(shopDay(new Date()), -1))
   const { party_id } = sale
   const cover = await sell(owner, {
@@ -170,7 +173,7 @@ test('money without a word pays the installment that is due, then a newer bill, 
   await checkBooks(shop.id)
 })
 
-test('change that is kept goes to the old phone, also when both are on installments', async () => {
+test('change kept on the khata pays the older installment plan, not the plan of the new bill', async () => {
   const { shop, owner, sale, plan } = await sellOnPlan(addDays(shopDay(new Date()), 30))
   const { party_id } = sale
   await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 500 }))
@@ -191,7 +194,7 @@ test.each([
   ['credit', 0],
   ['income', 60_000],
 ])(
-  'a plan whose phone came back is not finished: settled by %s, %i of it stays paid',
+  'after its phone is returned, a plan is void, not closed: with the settlement %s, %i stays paid',
   async (settlement, paid) => {
     const { owner, sale, path, plan } = await sellOnPlan()
     await expectOk(owner.post(`${path}/collect`, { amount: 50_000 }))
@@ -201,7 +204,7 @@ test.each([
   },
 )
 
-test('what came in stays paid when the credit of a return goes on to another bill', async () => {
+test('after a partial return, a plan stays paid although the return’s credit has paid an older bill', async () => {
   const { shop, owner, sale, plan } = await sellOnPlan()
   const { party_id } = sale
   const [kept, returned] = [await enterPhone(owner), await enterPhone(owner)]
@@ -217,7 +220,7 @@ test('what came in stays paid when the credit of a return goes on to another bil
   await expectOk(
     owner.post('/returns/sale', { invoice_id: both.id, line_ids, settlement: 'credit', refund_amount: 0 }),
   )
-  expect((await plan()).remaining, 'the older plan was paid by it').toBe(24_500)
+  expect((await plan()).remaining, 'the return’s credit has paid a part of the older plan').toBe(24_500)
   expect(await its()).toMatchObject({
     status: 'closed',
     item: 'Samsung Galaxy A15',
@@ -232,7 +235,7 @@ test('what came in stays paid when the credit of a return goes on to another bil
   await checkBooks(shop.id)
 })
 
-test('a plan that his old phone has paid stays closed when he buys again, and he is reminded of the new bill', async () => {
+test('a plan paid with the customer’s old phone stays closed after a new bill, and only the new bill is due', async () => {
   const { owner, sale, plan } = await sellOnPlan(addDays(shopDay(new Date()), 30))
   const { party_id } = sale
   await buy(owner, { party_id: party_id!, devices: [await phoneLine(50_500)] })
@@ -242,7 +245,7 @@ test('a plan that his old phone has paid stays closed when he buys again, and he
   expect((await owner.get('/notifications/reminders')).body).toMatchObject([{ balance: 2_000, due: 2_000 }])
 })
 
-test('the bill of a plan that his old phone has paid can be edited and deleted', async () => {
+test('a bill can be edited and deleted after the customer’s old phone has paid its installment plan', async () => {
   const { shop, owner, sale, path, plan } = await sellOnPlan()
   await buy(owner, { party_id: sale.party_id!, devices: [await phoneLine(50_500)] })
   expect((await plan()).status).toBe('closed')
@@ -253,7 +256,7 @@ test('the bill of a plan that his old phone has paid can be edited and deleted',
   await checkBooks(shop.id)
 })
 
-test('a plan that his old phone has paid is still his plan after its bill was edited, when he takes that phone back', async () => {
+test('deleting the purchase that paid an installment plan reopens the plan, also if its bill was edited meanwhile', async () => {
   const { shop, owner, sale } = await sellOnPlan(addDays(shopDay(new Date()), 30))
   const purchase = await buy(owner, { party_id: sale.party_id!, devices: [await phoneLine(50_500)] })
   const edit = unchangedEdit((await owner.get(`/sales/${sale.id}`)).body)
@@ -262,14 +265,14 @@ test('a plan that his old phone has paid is still his plan after its bill was ed
     owner.post(`/sales/${sale.id}/replace`, { ...edit, devices, total: 61_000 }),
   )
   await expectOk(owner.post(`/purchases/${purchase.id}/void`, { reason: 'mistake' }))
-  // Only the cover is due today.
+  // Only the cover for 500 is due today: the first installment is due in 30 days.
   expect((await owner.get('/notifications/reminders')).body).toMatchObject([{ balance: 51_500, due: 500 }])
   const { schedule, ...plan } = (await owner.get(`/installments/${edited.installment_plan_id}`)).body
   expect([plan.status, plan.remaining, schedule.at(-1).amount]).toEqual(['active', 51_000, 9_330])
   await checkBooks(shop.id)
 })
 
-test('a due plan is listed, counted, printed and reminded of, until it is cancelled', async () => {
+test('a due installment plan appears in lists, counts, receipts and reminders until the plan is cancelled', async () => {
   const { shop, owner, sale, path, plan, count } = await sellOnPlan()
   const queries = ['view=today', 'view=overdue', 'q=kashif', 'q=0300', `q=${sale.no}`, 'q=nobody']
   expect(await Promise.all(queries.map(count))).toEqual([1, 0, 1, 1, 1, 0])

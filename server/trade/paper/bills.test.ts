@@ -31,7 +31,7 @@ const printed = async (user: TestUser, id: string, query = '') =>
   wordsOf(await expectOk(user.get(`/sales/${id}/receipt?${query}`)))
 
 test.each(['thermal', 'a4'])(
-  'a bill on %s tells the goods, the tax by rate and the money, and no cost',
+  'a bill printed on %s shows goods, tax per rate and payments, but no cost',
   async (format) => {
     const { owner } = await startShop()
     const phone = await enterPhone(owner, { faults: ['speaker'] })
@@ -70,7 +70,7 @@ test.each(['thermal', 'a4'])(
   },
 )
 
-test('phones alike are one line of the bill and of the account ledger, each with its IMEI', async () => {
+test('phones of the same model and price are one line, with all IMEIs, on the bill and in the khata export', async () => {
   const { owner } = await startShop()
   const phones = []
   for (let n = 0; n < 5; n++) phones.push(await enterPhone(owner))
@@ -93,7 +93,7 @@ test('phones alike are one line of the bill and of the account ledger, each with
   expect(ledger).toMatch(new RegExp(`3 × 50,000 · .* · ${numbers[1]}, ${numbers[2]}, ${numbers[4]}\n`))
 })
 
-test('a deleted bill says so, on paper and in the export, and claims no money', async () => {
+test('a deleted bill is marked as deleted on the receipt and in the export, and no longer as paid', async () => {
   const shop = await startShop()
   const { id } = await sell(shop.owner, { misc: [cable] })
   await sell(shop.owner, { misc: [{ ...cable, qty: 7 }] })
@@ -129,30 +129,35 @@ test.each([
       'Kept for you on your khata': 19_000,
     },
   },
-])('after a return $way the bill says where the money is', async ({ way, paid, where }) => {
-  const { owner } = await startShop()
-  const party_id = (await addParty(owner)).id
-  const line = { ...unitLine(await enterPhone(owner), 45_000), warranty_days: 30 }
-  const misc = [{ description: 'Cover', qty: 1, unit_price: 5_000 }]
-  const { id, lines } = await sell(owner, { party_id, devices: [line], misc, paid })
-  await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], ...way }))
-  const amounts = Object.entries(where).map(([name, amount]) => `${name} Rs. ${amount.toLocaleString('en')}`)
-  for (const format of ['thermal', 'a4']) {
-    const page = await printed(owner, id, `format=${format}`)
-    expect(page).toContain(
-      `Paid Rs. ${paid.toLocaleString('en')} Goods returned Rs. 45,000 ${amounts.join(' ')} `,
+])(
+  'after a return with $way, the bill shows how the returned amount was settled',
+  async ({ way, paid, where }) => {
+    const { owner } = await startShop()
+    const party_id = (await addParty(owner)).id
+    const line = { ...unitLine(await enterPhone(owner), 45_000), warranty_days: 30 }
+    const misc = [{ description: 'Cover', qty: 1, unit_price: 5_000 }]
+    const { id, lines } = await sell(owner, { party_id, devices: [line], misc, paid })
+    await expectOk(owner.post('/returns/sale', { invoice_id: id, line_ids: [lines[0]!.id], ...way }))
+    const amounts = Object.entries(where).map(
+      ([name, amount]) => `${name} Rs. ${amount.toLocaleString('en')}`,
     )
-    expect(page).not.toContain('Warranty')
-  }
-  const check = await checkOf(id)
-  expect(check).toMatchObject({ paid, returned: 45_000, due: 0, state: 'paid' })
-  expect(check.lines.map((one) => [one.returned, one.warranty_days])).toEqual([
-    [true, null],
-    [false, null],
-  ])
-})
+    for (const format of ['thermal', 'a4']) {
+      const page = await printed(owner, id, `format=${format}`)
+      expect(page).toContain(
+        `Paid Rs. ${paid.toLocaleString('en')} Goods returned Rs. 45,000 ${amounts.join(' ')} `,
+      )
+      expect(page).not.toContain('Warranty')
+    }
+    const check = await checkOf(id)
+    expect(check).toMatchObject({ paid, returned: 45_000, due: 0, state: 'paid' })
+    expect(check.lines.map((one) => [one.returned, one.warranty_days])).toEqual([
+      [true, null],
+      [false, null],
+    ])
+  },
+)
 
-test('what a return left on the khata stays told when it has paid the next bill', async () => {
+test('a returned bill still shows its credit after the credit has paid another bill', async () => {
   const { owner } = await startShop()
   const party_id = (await addParty(owner)).id
   const { id, lines } = await sell(owner, { party_id, misc: [cable] })
@@ -166,7 +171,7 @@ test('what a return left on the khata stays told when it has paid the next bill'
   expect(await checkOf(next.id)).toMatchObject({ paid: 1000, due: 500 })
 })
 
-test('paper, code, message and the shop’s own page ask for no more than he owes, and name his money that the shop holds', async () => {
+test('receipt, public bill page, message and sale subtract the customer’s money with the shop from the amount due', async () => {
   const { owner } = await startShop()
   await expectOk(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
   const ali = await addParty(owner, 'Ali', { phone: '03214445556' })
@@ -208,7 +213,7 @@ test('paper, code, message and the shop’s own page ask for no more than he owe
   expect(await expectOk(owner.get(`/purchases/${bought.id}`))).toMatchObject({ balance_due: 800, held: 800 })
 })
 
-test('his money that the shop holds counts against his oldest bill, also if that is promised for later', async () => {
+test('money that the shop owes a customer is set against his oldest bill, even if that bill is due later', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
   const promised = await sell(owner, { party_id, misc: [cable], paid: 0, due_date: '2099-02-01' })
@@ -222,7 +227,7 @@ test('his money that the shop holds counts against his oldest bill, also if that
   ])
   const [row] = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
   expect(row).toMatchObject({ balance: 1200, due: 1000 })
-  // A payment pays what he was asked for.
+  // The payment pays the bill that is due now, not the older bill that is due in 2099.
   await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 1000 }))
   expect(await asked()).toEqual([
     [800, 200],
@@ -233,7 +238,7 @@ test('his money that the shop holds counts against his oldest bill, also if that
   ])
 })
 
-test('a phone that came back takes its installments along, until the return is deleted', async () => {
+test('after a phone is returned, its bill shows no installment plan, until the return is deleted', async () => {
   const { owner } = await startShop()
   const sale = {
     party_id: (await addParty(owner)).id,
@@ -259,7 +264,7 @@ test('a phone that came back takes its installments along, until the return is d
   }
 })
 
-test("the code on a corrected bill's paper leads to the bill as it is now, with the terms of its goods", async () => {
+test('the QR code on an old receipt opens the edited bill, with the warranty of its goods', async () => {
   const { owner } = await startShop()
   const item = await enterItem(owner, { warranty_days: 90, warranty_terms: 'Bring the box.' })
   const old = await sell(owner, { misc: [itemLine(item, 1, 1000)] })
@@ -279,7 +284,7 @@ test("the code on a corrected bill's paper leads to the bill as it is now, with 
   expect(await checkOf(old.id)).toMatchObject({ no, state: 'void' })
 })
 
-test('the public check shows the bill without its customer or a whole IMEI, and slows a flood', async () => {
+test('the public bill page hides the customer and the full IMEI, and is rate-limited', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner)
   const { id } = await sell(owner, {
@@ -311,7 +316,7 @@ test.each([
   { was: 'Ali', paid: 5000 },
   { was: 'Walk-in', paid: 45_000 },
 ])(
-  'a bill of $was moves to the right khata without cash, and is still deleted cleanly',
+  'changing the customer of a bill of $was moves the bill to the new khata, but no cash',
   async ({ was, paid }) => {
     await travelTo('2026-03-01')
     const { id: shop, owner } = await startShop()
@@ -336,7 +341,9 @@ test.each([
     expect(await balances()).toEqual([0, 45_000 - paid])
     expect(await readLedger(shop)).toEqual(sold)
     const { rows } = (await owner.get(`/ledger/parties/${usman.id}/statement`)).body
-    expect(shopDay(new Date(rows[0].at)), 'as if it had always stood there').toBe('2026-03-01')
+    expect(shopDay(new Date(rows[0].at)), 'the bill keeps its original date on the new khata').toBe(
+      '2026-03-01',
+    )
     expect(JSON.stringify((await owner.get(`/devices/${phone.id}/history`)).body)).toContain(
       `"from":"${was}"`,
     )
@@ -349,7 +356,7 @@ test.each([
   },
 )
 
-test('the history of an item and the cash book name whom a bill belongs to now', async () => {
+test('item history, cash book and general ledger show the new party after a bill’s party was changed', async () => {
   const { owner } = await startShop()
   const [ali, usman, item] = [
     await addParty(owner),
@@ -372,7 +379,7 @@ test('the history of an item and the cash book name whom a bill belongs to now',
   }
 })
 
-test('the customer stays while a later payment stands, and for a salesman', async () => {
+test('a bill’s customer can’t be changed after a later payment, or by a salesman', async () => {
   const shop = await startShop()
   const [ali, usman] = [await addParty(shop.owner), await addParty(shop.owner, 'Usman')]
   const { id } = await sell(shop.owner, { party_id: ali.id, misc: [cable], paid: 0 })
@@ -385,7 +392,7 @@ test('the customer stays while a later payment stands, and for a salesman', asyn
   ])
 })
 
-test('all bills: kinds, states and searches, sums beyond the limit, and no purchase for a salesman', async () => {
+test('the list of all documents filters by kind, state and search text, and hides purchases from a salesman', async () => {
   const shop = await startShop()
   const { owner } = shop
   const ali = await addParty(owner, 'Ali', { phone: '03001234567' })
@@ -410,7 +417,7 @@ test('all bills: kinds, states and searches, sums beyond the limit, and no purch
       select ${shop.id}, id, 0, ${small.lines[0]!.id}, 1000, 0 from back`)
   })
   const salesman = await shop.hire('salesman')
-  // His number holds the digits of a bill, which comes before what he bought.
+  // The customer's phone number also contains a 1, but a match of the bill's number must come first.
   for (const q of ['1', '%231', `${sale.no.slice(0, 3)}-1`, '۱'])
     expect((await owner.get(`/invoices?kind=sale&limit=1&q=${q}`)).body.rows, q).toMatchObject([
       { no: sale.no },

@@ -29,7 +29,7 @@ async function accounts(user: TestUser) {
 const payLater = (user: TestUser, { party_id }: Purchase, amount: number) =>
   expectOk(user.post('/payments', { party_id, direction: 'out', amount }))
 
-test('an edit keeps the units, their checks, the size of a box and the notes that it does not name', async () => {
+test('an edited purchase keeps its units, their ID checks, the pack size and all notes that the edit leaves out', async () => {
   const { id, owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 0, pack_units: { box: 20 } })
   const kept = await phoneLine(40_000, { condition: 'used', notes: 'Scratch' })
@@ -86,7 +86,7 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
   await checkBooks(id)
 })
 
-test('what was entered as a laptop needs an IMEI once it is corrected to a phone, or bought again as one', async () => {
+test('a unit entered as a laptop can’t become a phone without an IMEI, by an edit or by another purchase', async () => {
   const { owner } = await startShop()
   const { device } = await phoneLine(9_000, { imei1: null, condition: 'used' })
   const laptop = { ...device, category: 'laptop', serial: 'C02XK1ABJG5H' } as const
@@ -101,7 +101,7 @@ test('what was entered as a laptop needs an IMEI once it is corrected to a phone
   expect((await owner.post('/purchases', asPhone)).code).toBe('bad_imei')
 })
 
-test('a phone whose lock is gone and that has no IMEI yet goes on in its edited purchase, and to a branch and back', async () => {
+test('a phone without an IMEI whose lock was removed can still be edited on its purchase and transferred', async () => {
   const { id, owner, openBranch } = await startShop()
   const branch = await openBranch()
   const other = await phoneLine(40_000)
@@ -131,7 +131,7 @@ test('a phone whose lock is gone and that has no IMEI yet goes on in its edited 
   await checkBooks(id)
 })
 
-test('a corrected IMEI stays with its phone: on no older bill, and in a branch that had the phone before', async () => {
+test('a corrected IMEI leaves older bills unchanged, and is used when the phone goes to a branch again', async () => {
   const { id, owner, openBranch } = await startShop()
   const branch = await openBranch()
   const send = (from: TestUser, to_shop_id: string, device_id: string) =>
@@ -168,7 +168,7 @@ test.each([
   { typed: 'that of a phone that was sold before', correct: 'new' },
   { typed: 'new', correct: 'that of a phone that was sold before' },
 ])(
-  'the papers of a seller go with his phone if its IMEI is corrected: typed $typed, correct $correct',
+  'ID check and notes move to the right phone if its IMEI is corrected: typed $typed, correct $correct',
   async ({ typed }) => {
     const { id, owner } = await startShop()
     const soldPhone = await enterPhone(owner)
@@ -198,7 +198,7 @@ test.each([
   { added: 'new', bought: 'again' },
   { added: 'new', bought: 'for the first time' },
 ])(
-  'a phone $added that takes the line of a checked one bought $bought must be checked itself if both are on the bill',
+  'a phone ($added) added to a purchase doesn’t inherit the ID check of another phone (bought $bought)',
   async ({ added, bought }) => {
     const { id, owner } = await startShop()
     const soldPhones = [await enterPhone(owner), await enterPhone(owner)] as const
@@ -229,7 +229,7 @@ test.each([
   },
 )
 
-test('an edit keeps what was first asked for a phone, and puts it right where no other price was asked since', async () => {
+test('an edited purchase corrects a phone’s original asking price only if no other price was asked since', async () => {
   const { owner } = await startShop()
   const line = await phoneLine(40_000, {}, { asking_price: 4_500 })
   const old = await buy(owner, { devices: [line] })
@@ -255,10 +255,10 @@ test('an edit keeps what was first asked for a phone, and puts it right where no
   expect(await asked()).toEqual([45_000, 48_000])
 })
 
-test('after a piece was sold, its purchase can be corrected, but removes no more pieces than are still there', async () => {
+test('a purchase can be edited after a piece is sold, but sold pieces can’t be removed from it', async () => {
   const { id, owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 0 })
-  // 1,600 instead of 160.
+  // The cost is a typing mistake: 1,600 instead of 160.
   const typed = await buy(owner, { misc: [itemLine(cable, 20, 1_600)], paid: 0 })
   await sell(owner, { misc: [itemLine(cable, 1, 300)] })
   const correct = (bill: { id: string }, line: object) =>
@@ -273,7 +273,7 @@ test('after a piece was sold, its purchase can be corrected, but removes no more
   await checkBooks(id)
 })
 
-test('an edit that fails halfway leaves the old bill whole, and a later payment holds it and its seller', async () => {
+test('a failed edit leaves the purchase unchanged, and a later payment blocks edits of the purchase and its seller', async () => {
   const { id, owner } = await startShop()
   const line = await phoneLine(40_000)
   const old = await buy(owner, { devices: [line] })
@@ -290,7 +290,7 @@ test('an edit that fails halfway leaves the old bill whole, and a later payment 
   await checkBooks(id)
 })
 
-test('the bill moves to the right seller with what was paid, and deleting it clears both khatas', async () => {
+test('changing a purchase’s seller moves debt and payment to the new khata, and deletion clears both khatas', async () => {
   const { id, owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 0 })
   const bill = await buy(owner, {
@@ -321,7 +321,7 @@ test('the bill moves to the right seller with what was paid, and deleting it cle
   ])
 })
 
-test('what was paid is corrected after the sale, beside later payments, and goes back where it came from', async () => {
+test('a purchase’s paid amount can be corrected after its phone is sold, and money returns to its source account', async () => {
   const { id, owner } = await startShop()
   const bill = await buy(owner, { devices: [await phoneLine(100_000)], paid: 50_000 })
   const path = `/purchases/${bill.id}/paid`
@@ -347,13 +347,13 @@ test('what was paid is corrected after the sale, beside later payments, and goes
   await checkBooks(id)
 })
 
-test('a seller who had got his money at once owes again for the phone that he seemed to buy with it', async () => {
+test('a sale paid with the customer’s credit is owed again if the purchase behind it is corrected to paid in cash', async () => {
   const { id, owner } = await startShop()
   const ali = await addParty(owner)
   const bill = await buy(owner, { party_id: ali.id, devices: [await phoneLine(50_000)] })
   const devices = [unitLine(await enterPhone(owner), 60_000)]
   const sale = await sell(owner, { party_id: ali.id, devices, paid: 10_000, from_khata: 50_000 })
-  // The sale of his phone prevents the edit of the purchase.
+  // The purchased phone is sold now, so the purchase can't be edited. Only its paid amount can be corrected.
   await sell(owner, { devices: [unitLine({ id: bill.lines[0]!.device_id! }, 55_000)] })
   const path = `/purchases/${bill.id}/paid`
   const open = async () => {
@@ -373,7 +373,7 @@ test('a seller who had got his money at once owes again for the phone that he se
   await checkBooks(id)
 })
 
-test('a correction leaves a closed day as it was counted', async () => {
+test('a corrected payment is dated on the day of its purchase, or today if that day is closed', async () => {
   const { owner } = await startShop()
   const day = addDays(today(), -2)
   const bill = await buy(owner, { devices: [await phoneLine(9000)], purchased_at: `${day}T06:00:00.000Z` })
@@ -398,7 +398,7 @@ test.each([
   },
   { rule: 'higher was paid', mode: 'paid', cost: 43_000, paid: 23_000, owed: 19_000 },
   { rule: 'lower was not paid', mode: 'paid', cost: 38_000, paid: 18_000, owed: 19_000 },
-])('a price put $rule', async ({ mode, cost, paid, owed }) => {
+])('the difference of a purchase price corrected $rule', async ({ mode, cost, paid, owed }) => {
   const { id, owner, hire } = await startShop()
   const bill = await buy(owner, {
     devices: [await phoneLine(40_000)],
@@ -423,7 +423,7 @@ test.each([
   expect(await readLedger(id)).toEqual({})
 })
 
-test('a price that was lowered on the khata by mistake is put back by an edit, and the bill is paid as before', async () => {
+test('editing a purchase back to its first price restores the ledger after a wrong price correction', async () => {
   const { id, owner } = await startShop()
   const line = await phoneLine(20_000)
   const bill = await buy(owner, { devices: [line], paid: 20_000 })
@@ -437,7 +437,7 @@ test('a price that was lowered on the khata by mistake is put back by an edit, a
   await checkBooks(id)
 })
 
-test('a price is not corrected where the books could not follow', async () => {
+test('a price correction is rejected if nothing changes, the phone is sold, or the refund exceeds the payment', async () => {
   const { owner } = await startShop()
   const devices = [await phoneLine(40_000), await phoneLine(40_000)]
   const [unit, sold] = (await buy(owner, { devices, discount: 2000, paid: 500 })).lines.map(
@@ -475,7 +475,7 @@ test('a salesman reads the prices of his own purchase until the owner has edited
     expect([answer.status, JSON.stringify(answer.body)]).toEqual([200, expect.not.stringContaining('35717')])
 })
 
-test('a salesman corrects nothing, and his export has no amounts', async () => {
+test('a salesman can’t correct purchases, and his export of purchases has no amounts', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const bill = await buy(owner, { devices: [await phoneLine(41_111), await phoneLine(22_222)] })

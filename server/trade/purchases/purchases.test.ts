@@ -19,7 +19,7 @@ import { startShop } from '../../testing/shop.ts'
 const reason = { reason: 'A mistake' }
 const none = { opening_qty: 0, opening_cost: 0 }
 
-test('discount and freight go into the cost, packs count as pieces, and a deleted purchase leaves nothing', async () => {
+test('discount and freight of a purchase go into the cost of its goods, and deletion reverses the purchase', async () => {
   const { id, owner, hire } = await startShop()
   const [buyer, other] = [await hire('salesman'), await hire('salesman')]
   const cable = await enterItem(owner, {
@@ -131,7 +131,7 @@ test.each<WayOut>([
     to: ({ id }) => `/sales/${id}`,
   },
 ])(
-  'a phone that is $code frees its purchase when that is undone, not when it is only back',
+  'a purchase whose phone was $code can be deleted if this event was undone, not if the phone came back',
   async ({ code, leave: [path, request], back, undo, to }) => {
     const { owner } = await startShop()
     const ali = (await addParty(owner)).id
@@ -153,7 +153,7 @@ test.each<WayOut>([
   },
 )
 
-test('a phone bought again is the same record, the old profit stays, and deleting that purchase brings the old round back', async () => {
+test('a phone that the shop buys again keeps its record, and deleting the second purchase restores its old state', async () => {
   const { id, owner } = await startShop()
   const line = await phoneLine(40_000)
   const unit = { id: (await buy(owner, { devices: [line] })).lines[0]!.device_id! }
@@ -193,7 +193,7 @@ test('a phone bought again is the same record, the old profit stays, and deletin
   await checkBooks(id)
 })
 
-test('goods bought on a day before the books began keep that day, and their cash leaves today', async () => {
+test('a purchase dated before the books began keeps its date on the khata, but its cash is booked today', async () => {
   const { id, owner } = await startShop()
   const { party_id } = await buy(owner, { misc: [{ description: 'Covers', qty: 1, unit_cost: 500 }] })
   const purchase = await buy(owner, {
@@ -247,7 +247,7 @@ test.each([
     qty: -2,
     stock_value: -200,
   },
-])('pieces leave $rule', async ({ steps, cogs, qty, stock_value }) => {
+])('the cost of sold pieces is calculated $rule', async ({ steps, cogs, qty, stock_value }) => {
   const { id, owner } = await startShop()
   const item = await enterItem(owner, none)
   for (const step of steps) {
@@ -260,7 +260,7 @@ test.each([
   await checkBooks(id)
 })
 
-test('after any history of odd prices, deletes and changes of method the books hold the goods', {
+test('stock value and ledger agree after random purchases, sales, deletions and changes of the cost method', {
   timeout: 60_000,
 }, async () => {
   const { id, owner } = await startShop()

@@ -34,7 +34,7 @@ test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRe
     25_000,
   ],
 ])(
-  'a sale whose return %s can be edited, and edited back is as it was in every figure',
+  'a sale whose return %s can be edited, and an edit back restores every figure',
   async (_, bill, terms, paid) => {
     const shop = await startStockedShop()
     const { owner, ali, phone: first, cable } = shop
@@ -48,7 +48,7 @@ test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRe
     const before = await readFigures(shop, 'sale', sale.id)
 
     expect((await owner.get(`/delete-check/sale/${sale.id}?to_edit=true`)).body).toMatchObject({ ok: true })
-    // As the screen has it: what was paid in full is paid in full at the new price too.
+    // Like the sale screen: a bill that was paid in full is paid in full at the new price, too.
     const more = before.figures.balance_due ? 0 : 1000
     const change = (which: string, price: number, other = {}) =>
       owner.post(`/sales/${which}/replace`, {
@@ -66,7 +66,7 @@ test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRe
     const edited = await expectOk<{ id: string; no: string }>(change(dearer.id, 60_000))
     expect(await readFigures(shop, 'sale', edited.id)).toEqual(before)
 
-    // Its history and its papers name the bill that now holds it.
+    // The phone's history and the return name the edited bill.
     expect((await owner.get(`/returns/${id}`)).body.bill_no).toBe(edited.no)
     const history: { type: string; document_no: string }[] = (await owner.get(`/devices/${first.id}/history`))
       .body
@@ -92,7 +92,7 @@ test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, pai
     21_210,
   ],
 ])(
-  'a purchase whose return %s can be edited, and edited back is as it was in every figure',
+  'a purchase whose return %s can be edited, and an edit back restores every figure',
   async (_, bill, terms, paid) => {
     const shop = await startShop()
     const { owner } = shop
@@ -133,13 +133,13 @@ test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, pai
 )
 
 test.each([1000, 1180])(
-  'of two lines of one item, that for %d keeps its tax when the other is taken off the bill',
+  'if one of two lines with the same item is removed from a bill, the line for %d keeps its tax',
   async (total) => {
     const { owner, ali, cable } = await startStockedShop()
     const line = itemLine(cable, 1, 1000)
     const replace = (id: string, request: object) =>
       expectOk<Sale>(owner.post(`/sales/${id}/replace`, { party_id: ali.id, paid: 0, ...edit, ...request }))
-    // One line comes back, the tax is taken off the other, and then the return is undone.
+    // One line is returned, an edit removes the tax from the other line, and then the return is deleted.
     const sold = await sell(owner, { party_id: ali.id, misc: [line, line], tax_rate: 18, paid: 0 })
     const back = { invoice_id: sold.id, line_ids: [sold.lines[0]!.id], settlement: 'credit' }
     const { id: returnId } = await expectOk<{ id: string }>(owner.post('/returns/sale', back))
@@ -153,7 +153,7 @@ test.each([1000, 1180])(
   },
 )
 
-test('a phone that came back and was put on its bill once more can be taken off it again', async () => {
+test('a returned phone that an edit puts back on its bill can be removed by the next edit', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner)
   const replace = (bill: string, request: object) =>
@@ -183,7 +183,7 @@ test('a phone that came back and was put on its bill once more can be taken off 
   await checkBooks(shop)
 })
 
-test('an edit after a return takes money from abroad only once', async () => {
+test('editing a sale after a return doesn’t book its remittance twice', async () => {
   const { id: shop, owner, ali, cable } = await startStockedShop()
   const misc = [itemLine(cable, 1, 3_000), itemLine(cable, 1, 2_000)]
   const payment = {

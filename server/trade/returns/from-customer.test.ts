@@ -97,7 +97,7 @@ test.each([
     khata: -7000,
   },
 ] as const)(
-  'a return $rule, and undone leaves all as before',
+  'a return $rule, and deleting the return restores all figures',
   async ({ paid, terms, refund, kept, due, khata }) => {
     const { shop, owner, ali, phone, sale, take, get } = await startWithSale({ paid })
     const before = await readTradeState(shop.id)
@@ -105,7 +105,7 @@ test.each([
     expect(made).toMatchObject({ refund_amount: refund, kept_amount: kept })
     expect(await get(`/sales/${sale.id}`)).toMatchObject({ returned_total: 48_000, balance_due: due })
     expect((await get(`/parties/${ali.id}`)).balance).toBe(khata)
-    // Else its next buyer would be owed the first one's charger.
+    // The box items must be cleared: otherwise the shop would owe the next buyer the charger that it promised to Ali.
     expect(await get(`/devices/${phone.id}`)).toMatchObject({ status: 'in_stock', accessories: [] })
     const { cash = 0, other_income = 0 } = (await readTradeState(shop.id)).ledger
     expect([cash, Math.abs(other_income)]).toEqual([paid - refund, kept])
@@ -114,7 +114,7 @@ test.each([
   },
 )
 
-test('a bill of which only the cut is left to pay stands among the udhaar in the list of bills', async () => {
+test('a fully returned bill with an unpaid cut is listed as due, not as returned', async () => {
   const { owner, sale, take } = await startWithSale({ paid: 0 })
   await take({ kept_amount: 2000 }, [0, 1])
   const find = (state: string) => owner.get(`/invoices?kind=sale&state=${state}`)
@@ -122,7 +122,7 @@ test('a bill of which only the cut is left to pay stands among the udhaar in the
   expect((await find('returned')).body.rows).toEqual([])
 })
 
-test('discounted and taxed lines give back what was paid for them, and all lines together the whole bill', async () => {
+test('returned lines are refunded with their discount and tax, and all refunds add up to the bill’s total', async () => {
   const { shop, owner, ali, sale, take, get } = await startWithSale({
     party_id: null,
     discount: 1000,
@@ -179,7 +179,7 @@ test.each([
   },
 )
 
-test('a preview changes nothing, goes stale after a payment, and shows exactly what then happens', async () => {
+test('the preview of a return saves nothing, matches the later booking, and becomes stale after a payment', async () => {
   const { shop, owner, ali, phone, back, get, pay } = await startWithSale({ paid: 30_000 })
   const body = back({ refund_amount: 20_000, kept_amount: 2000 })
   const look = () => expectOk<ChangePreview>(owner.post('/returns/sale/preview', body))
@@ -206,7 +206,7 @@ test('a preview changes nothing, goes stale after a payment, and shows exactly w
   expect((await owner.post('/returns/sale', { ...confirmed, refund_amount: 21_000 })).code).toBe(
     'preview_stale',
   )
-  // Another till's sale is none of its business.
+  // A sale to somebody else must not make the preview stale.
   await sell(owner, { misc: [{ description: 'Glass', qty: 1, unit_price: 100 }] })
   const ledger = await readLedger(shop.id)
   const key = { 'idempotency-key': randomUUID() }
@@ -240,7 +240,7 @@ test('a preview changes nothing, goes stale after a payment, and shows exactly w
   await checkBooks(shop.id)
 })
 
-test('a correction undoes the old return and saves the new one, both or neither', async () => {
+test('correcting a return replaces the old return, or changes nothing if the new return is rejected', async () => {
   const { shop, owner, back, get } = await startWithSale({ paid: 30_000 })
   const salesman = await shop.hire('salesman')
   const old = await expectOk<SavedReturn>(salesman.post('/returns/sale', back({}, [0, 1])))
@@ -272,7 +272,7 @@ test('a correction undoes the old return and saves the new one, both or neither'
   )
 })
 
-test('a correction starts from a bill without its return, also when what that left has paid another bill', async () => {
+test('a return shows what its bill would owe without the return, even if the credit has paid another bill', async () => {
   const { shop, owner, ali, take, get } = await startWithSale()
   const { id } = await take({ settlement: 'credit' })
   await sell(owner, { party_id: ali.id, devices: [unitLine(await enterPhone(owner), 60_000)], paid: 0 })
@@ -280,7 +280,7 @@ test('a correction starts from a bill without its return, also when what that le
   await checkBooks(shop.id)
 })
 
-test('a return is not undone once its goods have moved on, and a phone that was bought back is not returned', async () => {
+test('a return can’t be deleted after its goods were sold again, and a phone that was bought back can’t be returned', async () => {
   const { shop, owner, phone, cable, take, back, get } = await startWithSale()
   const made = await take({}, [0, 1])
   const again = await sell(owner, { devices: [unitLine(phone, 46_000)], misc: [itemLine(cable, 9, 300)] })
@@ -295,7 +295,7 @@ test('a return is not undone once its goods have moved on, and a phone that was 
   await expectOk(owner.post(`/sales/${again.id}/void`, why))
   expect(
     (await owner.post(`/returns/${made.id}/void?preview_token=${shown.token ?? ''}`, why)).code,
-    'now it can be done, and he has seen that it can’t',
+    'the user’s preview still says that the return can’t be deleted',
   ).toBe('preview_stale')
   await expectOk(owner.post(`/returns/${made.id}/void`, why))
 
@@ -304,7 +304,7 @@ test('a return is not undone once its goods have moved on, and a phone that was 
   await checkBooks(shop.id)
 })
 
-test('the report tells what came back and what became of it, and a salesman learns no cost', async () => {
+test('the returns report shows returned goods and their resale, and hides cost and profit from a salesman', async () => {
   const { shop, owner, ali, phone, back, take, get } = await startWithSale()
   const salesman = await shop.hire('salesman')
   await expectOk(owner.post(`/returns/${(await take({}, [1])).id}/void`, why))

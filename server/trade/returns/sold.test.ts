@@ -16,7 +16,7 @@ import {
 import { testApp } from '../../testing/shop.ts'
 import { receiptCode } from '../paper/codes.ts'
 
-test('what a customer brings back is found by him, the end of its IMEI, or the receipt in his hand', async () => {
+test('sold goods are found by the customer’s name or number, the end of the IMEI, or the receipt’s code', async () => {
   const { owner, ali, phone, cable } = await startStockedShop()
   const seller = await addParty(owner, 'Ali the dealer')
   const [bought] = (await buy(owner, { party_id: seller.id, devices: [await phoneLine()] })).lines
@@ -30,25 +30,25 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   const codes = ['https://shop.example', undefined].map((address) =>
     receiptCode({ ...other, public_token }, address),
   )
-  // The scanner would press a button with it.
+  // A scanner types the code like a keyboard: a space would press the focused button.
   expect(codes.join()).not.toContain(' ')
   const find = async (q: string) =>
     (await expectOk<SoldGoods[]>(owner.get(`/returns/sold?q=${encodeURIComponent(q)}`))).map(({ no }) => no)
 
-  // Not the phone that was bought from an Ali.
+  // The bill of the phone that the shop bought from "Ali the dealer" isn't found.
   for (const name of ['ali', 'علی']) expect(await find(name)).toEqual([cables.no, his.no])
   expect(await find(phone.imei1.slice(-4))).toEqual([his.no])
   await owner.patch(`/parties/${ali.id}`, { phone: '03001234567' })
   for (const number of ['0300 1234567', '+92 300 1234567', '\u202a+92 300-1234567\u202c'])
     expect(await find(number), number).toEqual([cables.no, his.no])
-  // His town tells him from his namesakes, and names nobody by itself.
+  // A town narrows down the search for a name, but finds nobody by itself.
   await owner.patch(`/parties/${ali.id}`, { city: 'Kasur' })
   expect(await find('ali kasur')).toEqual([cables.no, his.no])
   expect(await find('kasur')).toEqual([])
-  // No phone has these digits: they are the end of his number.
+  // No IMEI ends with these digits, but Ali's phone number does.
   expect(await find('4567')).toEqual([cables.no])
   for (const code of [other.no, ...codes]) expect(await find(code), code).toEqual([other.no])
-  // The receipt of another branch, which has a bill of the same number.
+  // A receipt of another branch, where a bill has the same number, finds nothing.
   const elsewhere = receiptCode({ ...his, public_token, no: other.no })
   expect(await find(elsewhere)).toEqual([])
   expect((await owner.get(`/barcodes/lookup?code=${elsewhere}`)).body.kind).toBe('none')
@@ -57,13 +57,13 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
     his.no,
   ])
 
-  // A repair's number, however it is typed: no r of a name and a 12 of somebody's mobile number.
+  // `R 12` is the number of a repair. The search must not take it for a name with an R and a phone number with a 12.
   const rana = await addParty(owner, 'Rana', { phone: '03211212345' })
   const ofRana = await sell(owner, { party_id: rana.id, misc: [itemLine(cable, 1, 300)] })
   const typed = ['rana', 'R 12', 'R-12', 'r12']
   expect(await Promise.all(typed.map(find))).toEqual([[ofRana.no], [], [], []])
 
-  // The customer holds the paper of before the edit.
+  // The customer brings the receipt that was printed before the edit.
   const edited = await expectOk<{ id: string; no: string }>(
     owner.post(`/sales/${cables.id}/replace`, {
       ...aSale({ party_id: ali.id, misc: [itemLine(cable, 2, 250)] }),
@@ -76,7 +76,7 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
     no: edited.no,
   })
 
-  // The phone came back, and its cable may still come.
+  // Only the phone of this bill was returned. The bill is still found, because its cable can be returned.
   const [another] = (await buy(owner, { devices: [await phoneLine()] })).lines
   const both = await sell(owner, {
     party_id: ali.id,
@@ -88,7 +88,7 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   )
   expect(await find('ali')).toEqual([both.no, edited.no, his.no])
 
-  // These digits end the bill's number and the buyer's: it stands there once.
+  // The bill's number and the buyer's phone number both end with these digits, but the bill is listed once.
   await database.transaction((tx) => tx.run(sql`update sale set no = 'INV-004567' where id = ${edited.id}`))
   expect(await find('4567')).toEqual(['INV-004567', both.no])
 
@@ -100,7 +100,7 @@ test('what a customer brings back is found by him, the end of its IMEI, or the r
   expect((await owner.get(`/barcodes/lookup?code=${Number(his.no.slice(4))}000`)).body.kind).toBe('none')
 })
 
-test('without a bill, the name or a code of the goods finds the latest bills with them', async () => {
+test('an item’s name, SKU or barcode finds the latest bills with this item', async () => {
   const { owner, ali, phone, cable } = await startStockedShop()
   await owner.patch(`/accessories/${cable.id}`, { supplier_skus: [{ sku: '8964000111222' }] })
   const returned = await sell(owner, { misc: [itemLine(cable, 1, 300)] })
@@ -122,7 +122,7 @@ test('without a bill, the name or a code of the goods finds the latest bills wit
       q,
     ).toEqual([ofWalkIn.no, ofAli.no])
 
-  // Who looks for a phone doesn't get the covers for it, so that Enter opens the phone.
+  // A search by the end of an IMEI doesn't find items with these digits in their name, so that Enter opens the phone.
   const ofPhone = await sell(owner, { devices: [unitLine(phone, 45_000)] })
   await owner.patch(`/accessories/${cable.id}`, { name: `Cover ${phone.imei1.slice(-4)}` })
   const found = await expectOk<SoldGoods[]>(owner.get(`/returns/sold?q=${phone.imei1.slice(-4)}`))

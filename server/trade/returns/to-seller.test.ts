@@ -17,7 +17,7 @@ import {
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { readTradeState } from '../../testing/trade-state.ts'
 
-/** From Hamza, for 60,000: a phone of 40,000, a hundred cables of 190 and a typed line of 1,000. */
+/** The shop buys from Hamza for 60,000: a phone of 40,000, a hundred cables of 190 and a typed line of 1,000. */
 async function startWithPurchase(more: Partial<PurchaseRequest> = {}) {
   const shop = await startShop()
   const { owner } = shop
@@ -73,7 +73,7 @@ test.each([
     net: 1000,
   },
 ])(
-  'a return to the seller $rule, and undone leaves all as before',
+  'a return to the seller $rule, and deleting the return restores all figures',
   async ({ terms, lines, due, khata, net, ...given }) => {
     const { shop, owner, bill, back, get } = await startWithPurchase(given.bill)
     const before = await readTradeState(shop.id)
@@ -97,12 +97,12 @@ test.each([
   { code: 'refund_above_paid', terms: { refund_amount: 10_001 } },
   { code: 'refund_above_paid', terms: { refund_amount: 10_000, cut_amount: 1 } },
   { code: 'return_above_value', terms: { cut_amount: 40_001 } },
-])('with half of the bill paid, $terms is refused as $code', async ({ code, terms }) => {
+])('a return of a half-paid purchase with $terms is rejected with $code', async ({ code, terms }) => {
   const { owner, back } = await startWithPurchase({ paid: 30_000 })
   expect((await owner.post('/returns/purchase', back(terms))).code).toBe(code)
 })
 
-test('sold goods cannot go back until the customer has brought them, nor is the return undone once they are bought again', async () => {
+test('sold goods can’t be returned to the seller, and a return can’t be deleted after the phone was bought again', async () => {
   const { shop, owner, phone, cable, bill, back, get } = await startWithPurchase()
   const sale = await sell(owner, { devices: [unitLine(phone, 45_000)], misc: [itemLine(cable, 1, 300)] })
   expect((await owner.post('/returns/purchase/preview', back({}, [0, 1]))).body).toMatchObject({
@@ -127,7 +127,7 @@ test('sold goods cannot go back until the customer has brought them, nor is the 
   await checkBooks(shop.id)
 })
 
-test('a purchase says which of its goods cannot go back now, as the return itself does', async () => {
+test('a purchase shows for each line whether the line can be returned, and the return’s preview agrees', async () => {
   const { owner, cable, bill, phone, back, get } = await startWithPurchase()
   const listBlockers = async () => {
     const { lines } = await get(`/purchases/${bill.id}`)
@@ -157,7 +157,7 @@ test('a purchase says which of its goods cannot go back now, as the return itsel
   expect(await listBlockers()).toEqual(['sold', 'partly_sold', null])
 })
 
-test('a phone that was sold and bought again goes back on its later purchase alone', async () => {
+test('a phone that was sold and bought again can’t be returned on its first purchase', async () => {
   const { owner, phone, bill, back } = await startWithPurchase()
   await sell(owner, { devices: [unitLine(phone, 45_000)] })
   await buy(owner, { devices: [await phoneLine(35_000, { imei1: bill.lines[0]!.imei1 })] })
@@ -167,13 +167,13 @@ test('a phone that was sold and bought again goes back on its later purchase alo
   })
 })
 
-test('a salesman sends back what another bought without learning its price, and settles only his own purchases', async () => {
+test('a salesman can return another user’s purchase without seeing its price, but can’t enter a refund for it', async () => {
   const { shop, owner, bill, back } = await startWithPurchase()
   const salesman = await shop.hire('salesman')
   const { party_id } = bill
   await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, allocations: [] }))
   const shown = await expectOk<ChangePreview>(salesman.post('/returns/purchase/preview', back()))
-  // He could find out a price by trying values, if the token were made from what is owed on the purchase.
+  // The preview token must not depend on the purchase's debt: a salesman could find out the price by trying values.
   await expectOk(owner.post(`/payments/settle/${party_id}`, {}))
   expect((await salesman.post('/returns/purchase/preview', back())).body.token).toBe(shown.token)
   expect((await salesman.post('/returns/purchase/preview', back({ refund_amount: 50_000 }))).code).toBe(
@@ -201,7 +201,7 @@ test('a salesman sends back what another bought without learning its price, and 
   expect((await salesman.post('/returns/purchase', { ...terms, cut_amount: 1000 })).code).toBe(
     'cut_needs_manager',
   )
-  // Who only sold his phone has no khata on which the rest of the price would come back.
+  // A walk-in seller has no khata that could take the part of the price that he doesn't pay back.
   for (const unpaid of [
     await sendBack(shop.owner, 'walk_in', 0),
     { ...(await sendBack(salesman, 'walk_in')), refund_amount: 8000 },
@@ -209,7 +209,7 @@ test('a salesman sends back what another bought without learning its price, and 
     expect((await salesman.post('/returns/purchase', unpaid)).code).toBe('unpaid_return_needs_manager')
 })
 
-test('what the seller had paid back for a corrected price stays so when the return of its phone is undone', async () => {
+test('deleting a return keeps the seller’s earlier repayment for a corrected price', async () => {
   const { shop, owner, phone, bill, back, get } = await startWithPurchase({ misc: [], paid: 40_000 })
   const { party_id } = bill
   const price = { device_id: phone.id, cost: 33_000, mode: 'khata', reason: 'Agreed later' }
@@ -223,7 +223,7 @@ test('what the seller had paid back for a corrected price stays so when the retu
   await checkBooks(shop.id)
 })
 
-test('the last pieces of older stock keep their cost and price when dearer ones go back to their seller', async () => {
+test('returning expensive pieces to the seller leaves the cost and price of older, cheaper pieces unchanged', async () => {
   const { id, owner } = await startShop()
   const cable = await enterItem(owner, {
     ...{ opening_qty: 20, opening_cost: 100 },
@@ -241,7 +241,7 @@ test('the last pieces of older stock keep their cost and price when dearer ones 
   await checkBooks(id)
 })
 
-test('pieces that go back from a line that was added to their purchase leave the cheaper ones of the other line', async () => {
+test('with FIFO, returning a line added by an edit removes that line’s pieces, not the purchase’s cheaper pieces', async () => {
   const { id: shop, owner } = await startShop()
   await expectOk(owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
   const cable = await enterItem(owner, { opening_qty: 0 })

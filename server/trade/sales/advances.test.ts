@@ -18,7 +18,7 @@ import {
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { travelTo } from '../../testing/worked-example.ts'
 
-/** A shop that holds 3,000 of Ali's money, and 800 of Sana's. */
+/** Starts a shop that holds an advance of 3,000 from Ali and one of 800 from Sana. */
 async function startWithAdvances() {
   const shop = await startShop()
   const { owner } = shop
@@ -39,13 +39,13 @@ const give = (user: TestUser, party_id: string, amount: number, more = {}) =>
   expectOk<{ id: string }>(user.post('/payments', { party_id, direction: 'in', amount, ...more }))
 const balanceOf = async (user: TestUser, { id }: { id: string }) =>
   (await user.get(`/parties/${id}`)).body.balance
-/** What a reminder asks of a party. */
+/** The amount that a reminder would ask a party for. */
 const dueFrom = async (user: TestUser, { id }: { id: string }) =>
   (await user.get('/notifications/reminders')).body.find((row: { party_id: string }) => row.party_id === id)
     ?.due ?? 0
 const drawerOf = async (user: TestUser) => (await user.get('/ledger/accounts')).body[0].balance
 
-test('what a customer has with the shop pays his new bill, through its edit, and is his again when the bill is deleted', async () => {
+test('a customer’s advance pays his new bill, also after an edit, and is free again if the bill is deleted', async () => {
   const { shop, owner, ali, sana, phone } = await startWithAdvances()
   const salesman = await shop.hire('salesman')
   const sale = await sell(salesman, { party_id: ali.id, devices: [unitLine(phone, 4_500)], paid: 1_500 })
@@ -64,7 +64,7 @@ test('what a customer has with the shop pays his new bill, through its edit, and
   await checkBooks(shop.id)
 })
 
-test('a bill that an edit gives to its real customer is paid with his money, and the other one has his own again', async () => {
+test('changing a bill’s customer by an edit uses the new customer’s advance and releases the old customer’s', async () => {
   const { shop, owner, ali, sana, phone } = await startWithAdvances()
   const sale = await sell(owner, { party_id: ali.id, devices: [unitLine(phone, 4_500)], paid: 1_500 })
   const edit = { ...unchangedEdit(sale), party_id: sana.id }
@@ -78,7 +78,7 @@ test.each([
   { change: 'the price is lowered', price: 4_000, paid: 1_500, fromKhata: 2_500 },
   { change: 'more was paid in cash', price: 4_500, paid: 4_100, fromKhata: 400 },
 ])(
-  '$change: what the bill no longer needs of his money is free again',
+  '$change: the part of the customer’s advance that the bill no longer needs is free again',
   async ({ price, paid, fromKhata }) => {
     const { shop, owner, ali, phone } = await startWithAdvances()
     const sale = await sell(owner, { party_id: ali.id, devices: [unitLine(phone, 4_500)], paid: 1_500 })
@@ -94,7 +94,7 @@ test.each([
   },
 )
 
-test('a word that is added to an advance leaves the bill that it has paid closed, and open to edits', async () => {
+test('adding a note to an advance leaves its bill paid, and the bill can still be deleted', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
   const advance = await give(owner, party_id, 5_000)
@@ -111,7 +111,7 @@ test.each([
   { change: 'typed too high', typed: 10_000, amount: 9_000 },
   { change: 'typed too low', typed: 5_000, amount: 9_000 },
 ])(
-  "an advance that was $change and put right is the customer's again when the bill is deleted that it has paid",
+  'an advance $change and corrected later is free again if the bill that it paid is deleted',
   async ({ typed, amount }) => {
     const shop = await startShop()
     const { owner } = shop
@@ -126,7 +126,7 @@ test.each([
   },
 )
 
-test('6,000 that were typed as 10,000 have paid the bill of that day, and not the one that is promised for later', async () => {
+test('a payment corrected from 10,000 to 6,000 pays the bill that is due, not the bill promised for later', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
   const bill = await sell(owner, { party_id, misc: thing(6_000), paid: 0 })
@@ -158,7 +158,7 @@ test.each([
     purpose: 'lending',
     left: [0, 3_000],
   },
-])('of the money that the shop holds, $rule', async ({ old, advance, purpose, sale, left }) => {
+])('if the shop holds a customer’s money, $rule', async ({ old, advance, purpose, sale, left }) => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
   const bills = [await sell(owner, { party_id, misc: thing(2_000), paid: 0, ...old })]
@@ -194,29 +194,34 @@ test.each([
         devices: [unitLine(await enterPhone(owner, { cost_price: 3_000 }), 4_000)],
       }),
   },
-])('$owed pays his new bill, and is owed again when the bill is deleted', async ({ owe, bill, khata }) => {
-  const shop = await startShop()
-  const { owner } = shop
-  const ali = await addParty(owner, 'Ali')
-  await expectOk(owe(owner, ali.id))
-  const readOpen = async () => (await owner.get('/balances')).body
-  const before = await readOpen()
-  const sale = await sell(owner, {
-    party_id: ali.id,
-    misc: [{ description: 'Thing', qty: 1, unit_price: 4_500 }],
-    paid: 1_500,
-  })
-  expect(sale).toMatchObject({ status: 'paid', balance_due: 0, held: 0, party_balance_after: 0 })
-  expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toMatch(new RegExp(`${bill}<[^R]*Rs.\\s3,000<`))
-  const { rows } = (await owner.get(`/ledger/parties/${ali.id}/statement`)).body
-  expect(rows.map(({ memo }: StatementEntry) => memo)).toContain(`Bill ${sale.no} · ${khata}`)
-  expect(await readOpen()).toEqual({ totals: { get: 0, give: 0 }, groups: [] })
-  await checkBooks(shop.id)
-  await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'Never sold' }))
-  expect(await balanceOf(owner, ali)).toBe(-3_000)
-  expect(await readOpen()).toEqual(before)
-  await checkBooks(shop.id)
-})
+])(
+  '$owed pays the customer’s new bill, and is owed to him again if the bill is deleted',
+  async ({ owe, bill, khata }) => {
+    const shop = await startShop()
+    const { owner } = shop
+    const ali = await addParty(owner, 'Ali')
+    await expectOk(owe(owner, ali.id))
+    const readOpen = async () => (await owner.get('/balances')).body
+    const before = await readOpen()
+    const sale = await sell(owner, {
+      party_id: ali.id,
+      misc: [{ description: 'Thing', qty: 1, unit_price: 4_500 }],
+      paid: 1_500,
+    })
+    expect(sale).toMatchObject({ status: 'paid', balance_due: 0, held: 0, party_balance_after: 0 })
+    expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toMatch(
+      new RegExp(`${bill}<[^R]*Rs.\\s3,000<`),
+    )
+    const { rows } = (await owner.get(`/ledger/parties/${ali.id}/statement`)).body
+    expect(rows.map(({ memo }: StatementEntry) => memo)).toContain(`Bill ${sale.no} · ${khata}`)
+    expect(await readOpen()).toEqual({ totals: { get: 0, give: 0 }, groups: [] })
+    await checkBooks(shop.id)
+    await expectOk(owner.post(`/sales/${sale.id}/void`, { reason: 'Never sold' }))
+    expect(await balanceOf(owner, ali)).toBe(-3_000)
+    expect(await readOpen()).toEqual(before)
+    await checkBooks(shop.id)
+  },
+)
 
 test.each([
   {
@@ -235,7 +240,7 @@ test.each([
       owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 3_000 }),
   },
 ])(
-  '$owed still stands on the bill after edits, also after the edit of a wrong customer',
+  '$owed still pays the bill after edits, also after its customer was changed and changed back',
   async ({ owe, source }) => {
     const { owner } = await startShop()
     const [ali, sana] = [await addParty(owner, 'Ali'), await addParty(owner, 'Sana')]
@@ -260,7 +265,7 @@ test.each([
   },
 )
 
-test('a sale that counts on money which another sale has used is refused, unless it was made offline', async () => {
+test('a sale paid from the khata is rejected if another sale has used that money, unless the sale was made offline', async () => {
   const { owner, ali, phone } = await startWithAdvances()
   const sale = { party_id: ali.id, misc: [{ description: 'Thing', qty: 1, unit_price: 4_000 }] }
   await sell(owner, { ...sale, paid: 1_000, from_khata: 3_000 })
@@ -279,7 +284,7 @@ test('a sale that counts on money which another sale has used is refused, unless
   expect(late.body).toMatchObject({ balance_due: 3_000, party_balance_after: 3_000 })
 })
 
-test('a sale is not refused while his money is there, even if other papers of his khata hold it', async () => {
+test('a sale may use the khata’s whole credit, even if other documents of the khata hold part of it', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
   const pay = (direction: string, amount: number) =>
@@ -312,7 +317,7 @@ test('a sale is not refused while his money is there, even if other papers of hi
   expect((await owner.post('/sales', request)).code).toBe('customer_money_used')
 })
 
-test('a bill that his returned goods had paid can still be lowered after the shop has paid him more than the rest', async () => {
+test('the price of a bill paid by a return’s credit can be lowered after the shop overpaid the remaining credit', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
   const bill = await sell(owner, { party_id: ali.id, misc: thing(300), paid: 0 })
@@ -330,7 +335,7 @@ test('a bill that his returned goods had paid can still be lowered after the sho
   await checkBooks(shop)
 })
 
-test('what he returned of a bill pays for a higher price on the same bill', async () => {
+test('the credit of returned goods pays for a higher price on the same bill', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
   let sale = await sell(owner, { party_id: ali.id, misc: [...thing(800), ...thing(400)], paid: 1_200 })
@@ -347,7 +352,7 @@ test('what he returned of a bill pays for a higher price on the same bill', asyn
   await checkBooks(shop)
 })
 
-test('a phone that had paid a bill and goes back to its seller is asked for, until that return is undone', async () => {
+test('a bill paid with the customer’s phone is due again if the phone goes back to him, until that return is deleted', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
   const bought = await buy(owner, { party_id: ali.id, devices: [await phoneLine(4_000)], paid: 0 })
@@ -374,7 +379,7 @@ test('a phone that had paid a bill and goes back to its seller is asked for, unt
   expect((await owner.get(`/sales/${sale.id}`)).body.balance_due).toBe(1_000)
 })
 
-test('what he returns of a bill that his phone had paid pays his other bill, while the shop has his phone', async () => {
+test('credit for goods paid with the customer’s phone pays his other bill, unless the phone goes back to him', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
   const bought = await buy(owner, { party_id: ali.id, devices: [await phoneLine(5_000)], paid: 0 })
@@ -410,7 +415,7 @@ test('what he returns of a bill that his phone had paid pays his other bill, whi
   expect(unpaid).toEqual([2_000, 7_000, 2_000, 7_000])
 })
 
-test('what his phone pays too much of a bill pays the next one, and opens no repaid len-den again', async () => {
+test('a bill paid twice, with a phone and in cash, leaves credit for the next bill, and reopens no repaid len-den', async () => {
   const { id: shop, owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
   await give(owner, party_id, 3_000, { purpose: 'lending' })
@@ -421,7 +426,7 @@ test('what his phone pays too much of a bill pays the next one, and opens no rep
   const back = await expectOk<{ id: string }>(
     owner.post('/returns/purchase', { purchase_id: bought.id, line_ids }),
   )
-  // His phone no longer pays his bill, so he pays it in cash. Then it turns out that the shop still has the phone.
+  // The returned phone no longer pays Ali's bill, so he pays in cash. Then the return is deleted: the bill is paid twice.
   await give(owner, party_id, 5_000)
   await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Typed wrong' }))
   expect((await owner.get(`/parties/${party_id}`)).body).toMatchObject({
@@ -434,7 +439,7 @@ test('what his phone pays too much of a bill pays the next one, and opens no rep
   await checkBooks(shop)
 })
 
-test('"Adjust" pays a promised bill with an old balance, and says the amount once', async () => {
+test('"Adjust" pays a bill promised for later from an old balance, and reports the amount once', async () => {
   const { id, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
   const misc = [{ description: 'Thing', qty: 1, unit_price: 4_500 }]
@@ -447,7 +452,7 @@ test('"Adjust" pays a promised bill with an old balance, and says the amount onc
   await checkBooks(id)
 })
 
-test('his money pays the bill that is moved to his khata', async () => {
+test('a bill moved to another customer is paid with that customer’s advance', async () => {
   const { owner, ali, sana } = await startWithAdvances()
   const wrong = await sell(owner, { party_id: ali.id, misc: thing(800), paid: 0, due_date: '2099-02-01' })
   expect(wrong).toMatchObject({ status: 'paid', party_balance_after: -2_200 })
@@ -456,7 +461,7 @@ test('his money pays the bill that is moved to his khata', async () => {
   expect([await balanceOf(owner, ali), await balanceOf(owner, sana)]).toEqual([-3_000, 0])
 })
 
-test('an exchange takes only the rest of the difference, and its bill is paid', async () => {
+test('a customer’s advance pays the rest of an exchange’s price difference, and is free again after deletion', async () => {
   const { shop, owner, ali, phone } = await startWithAdvances()
   const made = await expectOk<SavedExchange>(
     owner.post('/exchanges', {
@@ -473,7 +478,7 @@ test('an exchange takes only the rest of the difference, and its bill is paid', 
   await checkBooks(shop.id)
 })
 
-test('the owner reads of a bill that moves to another khata, also where free money had paid it', async () => {
+test('moving a bill to another khata is a security event, even if an advance had paid the bill', async () => {
   const { shop, owner, ali, sana } = await startWithAdvances()
   const manager = await shop.hire('manager')
   const [dealer, friend] = [await addParty(owner, 'Hall Road'), await addParty(owner, 'A friend')]
@@ -495,7 +500,7 @@ test('the owner reads of a bill that moves to another khata, also where free mon
   ])
 })
 
-/** 7,500 come from abroad for a bill of 6,000. `edit` returns the balances of Ali, of Sana and of the account for such money. */
+/** A remittance of 7,500 pays a bill of 6,000. `edit` returns the balances of Ali, of Sana and of the remittance account. */
 async function sellForMoneyFromAbroad() {
   const { id: shop, owner } = await startShop()
   const [ali, sana] = [await addParty(owner, 'Ali'), await addParty(owner, 'Sana')]
@@ -523,7 +528,7 @@ async function sellForMoneyFromAbroad() {
   return { owner, sana, payment, advance, edit, checkBlockers }
 }
 
-test('a bill for which too much money came from abroad can be edited, and the customer keeps what is above it', async () => {
+test('a bill overpaid by a remittance can be edited, and the surplus stays as the customer’s advance', async () => {
   const { owner, sana, edit, checkBlockers } = await sellForMoneyFromAbroad()
   expect((await checkBlockers('?to_edit=true')).ok).toBe(true)
   expect(await edit({})).toEqual([-1_500, 0, 7_500])
@@ -534,7 +539,7 @@ test('a bill for which too much money came from abroad can be edited, and the cu
   expect((await checkBlockers()).ok).toBe(true)
 })
 
-test('money that never came from abroad doesn’t return to the books when its bill is edited', async () => {
+test('a remittance surplus that was corrected or deleted doesn’t come back when its bill is edited', async () => {
   const corrected = await sellForMoneyFromAbroad()
   const correction = { amount: 1_000, notes: null, reason: 'Only 7,000 came' }
   await expectOk(corrected.owner.put(`/payments/${corrected.advance.id}`, correction))
@@ -548,7 +553,7 @@ test('money that never came from abroad doesn’t return to the books when its b
   expect(await deleted.edit({ misc: thing(5_500), total: 5_500, paid: 5_500 })).toEqual([0, -500, 6_000])
 })
 
-test('money from abroad counts in the month of its bill, also if an edit has moved the rest to another customer since', async () => {
+test('a remittance is reported in the month of its bill, even if a later edit changes the bill’s customer', async () => {
   await travelTo('2027-02-10')
   const { owner, sana, edit } = await sellForMoneyFromAbroad()
   await travelTo('2027-03-05')

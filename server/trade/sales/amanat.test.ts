@@ -18,7 +18,7 @@ async function lend() {
   return { shop, salesman, phone, ali, loan, give, status, view, at: `/loans/${loan.id}` }
 }
 
-test('a phone on amanat stays in the books, goes to nobody else, and comes back once', async () => {
+test('a phone on amanat stays in the stock value, can’t be sold or lent again, and is returned only once', async () => {
   const { shop, salesman, phone, ali, loan, give, status, view, at } = await lend()
   const bilal = await addParty(shop.owner, 'Bilal')
   const other = await enterPhone(shop.owner, { cost_price: 30_000 })
@@ -30,7 +30,10 @@ test('a phone on amanat stays in the books, goes to nobody else, and comes back 
         expectOk<string>(shop.owner.get(`/exports/parties/${ali.id}/${paper}?format=pdf`)),
       ),
     )
-  expect((await remove()).code, 'his khata is clear').toBe('party_holds_phone')
+  expect(
+    (await remove()).code,
+    'a party that holds a phone on amanat can’t be deleted, even if the khata is clear',
+  ).toBe('party_holds_phone')
   for (const paper of await papers()) expect(paper).toContain('Phones on amanat now: 1')
   expect(loan).toMatchObject({ status: 'out', overdue: true, party_name: 'Ali' })
   expect((await readLedger(shop.id)).inventory).toBe(70_000)
@@ -51,7 +54,7 @@ test('a phone on amanat stays in the books, goes to nobody else, and comes back 
   await checkBooks(shop.id)
 })
 
-test('its holder keeps it: a real bill under the price rules, and deleting that bill puts it on amanat again', async () => {
+test('a phone on amanat is sold to its holder under the price rules, and is on amanat again if the bill is deleted', async () => {
   const { shop, salesman, ali, status, view, at } = await lend()
   expect((await salesman.post(`${at}/sell`, { price: 42_000, paid: 0 })).code).toBe('approval_required')
   expect((await salesman.post(`${at}/sell`, { price: 45_000, paid: 50_000 })).status).toBe(422)
@@ -80,7 +83,7 @@ test.each([
   { check: 'pending', who: 'salesman', refused: 'not_sellable' },
   { check: 'flagged', who: 'owner', refused: 'device_flagged' },
 ] as const)(
-  'its holder keeps one whose ID check is $check as at the counter: with a reason',
+  'a phone on amanat whose ID check is $check can only be sold to its holder with a reason',
   async (rule) => {
     const { shop, salesman, phone, at } = await lend()
     const { database } = await testApp()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { enterPhone, expectOk, sell, unitLine } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
-test('a held cart is there for every till of its shop, holds no goods, and tells a salesman no cost', async () => {
+test('a held sale is visible at every till, reserves no goods, and shows a salesman no cost', async () => {
   const { owner, hire } = await startShop()
   const [salesman, stranger] = [await hire('salesman'), (await startShop()).owner]
   const phone = await enterPhone(owner)
@@ -43,7 +43,7 @@ test('a held cart is there for every till of its shop, holds no goods, and tells
 test.each([
   ['without lines to look through', { lines: 'none' }],
   ['larger than any bill', { lines: [], note: 'x'.repeat(950_000) }],
-])('a cart %s is refused', async (_, cart) => {
+])('a held sale %s is rejected', async (_, cart) => {
   const { owner } = await startShop()
   const { status } = await owner.post('/sales/held', { total: 100, items: 1, cart })
   expect(status).toBe(422)

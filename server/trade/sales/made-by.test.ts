@@ -5,7 +5,7 @@ import type { Sale } from '../../../contract/trade/sales.ts'
 import { addParty, aSale, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
-test('what the owner edits stays his salesman’s, and says who edited it', async () => {
+test('documents edited by the owner stay credited to the salesman who made them, and name the owner as editor', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const [phone, ali] = [await enterPhone(owner), await addParty(owner)]
@@ -40,7 +40,7 @@ test('what the owner edits stays his salesman’s, and says who edited it', asyn
     ['salesman', 1, 1, 1],
     ['Bilal', undefined, undefined, undefined],
   ])
-  // The price is the owner's.
+  // The owner set the lower price, so the security event names the owner.
   const { rows: bent } = await expectOk<AuditSecurity>(
     owner.get('/shop-audit/security?preset=today&kind=below_asking'),
   )

@@ -13,7 +13,7 @@ import {
 } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
-/** A phone and all ten cables, 8,000 of it on udhaar. */
+/** Ali buys a phone and all ten cables for 48,000, and pays 40,000 now. */
 async function startWithSale() {
   const shop = await startStockedShop()
   const { owner, ali, phone, cable } = shop
@@ -23,7 +23,7 @@ async function startWithSale() {
   return { shop, owner, phone, cable, ali, sale, edit, path: `/sales/${sale.id}/replace` }
 }
 
-test('an edited bill takes the goods of the old one, once, and the books know only the new', async () => {
+test('editing a sale replaces its amounts in the ledger, and a second edit of the old bill is rejected', async () => {
   const { shop, owner, cable, sale, edit, path } = await startWithSale()
   const key = { 'Idempotency-Key': randomUUID() }
   const edited = await expectOk<SavedSale>(owner.post(path, edit, key))
@@ -49,7 +49,7 @@ test('an edited bill takes the goods of the old one, once, and the books know on
   await checkBooks(shop.id)
 })
 
-test('an asking price that a sale has set outlives its edit, and neither its delete nor the phone that an edit takes off', async () => {
+test('an asking price set by a sale survives an edit, but is reset if the sale is deleted or its phone removed', async () => {
   const { owner, phone, cable } = await startStockedShop()
   const asking = async () => (await owner.get(`/devices/${phone.id}`)).body.asking_price
   const changes = async () =>
@@ -73,7 +73,7 @@ test('an asking price that a sale has set outlives its edit, and neither its del
   expect(await asking()).toBe(45_000)
 })
 
-test('a phone that came back and was priced anew keeps that price when it is sold on the edited bill again', async () => {
+test('a returned phone with a new asking price keeps that price when an edit puts the phone back on its bill', async () => {
   const { owner, phone, cable } = await startStockedShop()
   const dear = { ...unitLine(phone, 52_000), new_asking_price: 52_000 }
   const sale = await sell(owner, { devices: [dear], misc: [itemLine(cable, 1, 300)] })
@@ -86,7 +86,7 @@ test('a phone that came back and was priced anew keeps that price when it is sol
   expect((await owner.get(`/devices/${phone.id}`)).body.asking_price).toBe(48_000)
 })
 
-test('an edit that is refused, early or halfway, leaves the old bill whole and uses up no number', async () => {
+test('a rejected edit leaves the sale unchanged and uses no bill number', async () => {
   const { shop, owner, phone, cable, ali, sale, edit, path } = await startWithSale()
   const before = await readLedger(shop.id)
   const salesman = await shop.hire('salesman')
@@ -118,7 +118,7 @@ test('an edit that is refused, early or halfway, leaves the old bill whole and u
   await checkBooks(shop.id)
 })
 
-test('an edit is refused once the bill has changed since it was opened, and goes through after a payment or another bill', async () => {
+test('an edit of a sale becomes stale after a return of its goods, but not after an unrelated payment or bill', async () => {
   const { shop, owner, phone, cable, ali, sale, edit, path } = await startWithSale()
   const seen = async () => (await expectOk<SavedSale>(owner.get(`/sales/${sale.id}`))).bill_token
   const bill_token = await seen()

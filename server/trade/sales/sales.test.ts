@@ -23,7 +23,7 @@ import { travelTo } from '../../testing/worked-example.ts'
 
 const reason = { reason: 'A mistake' }
 
-test('a sale moves stock, money and khata, and deleting it leaves all as before', async () => {
+test('a sale updates stock, ledger and khata, and deleting the sale restores them', async () => {
   const { id, owner, hire } = await startShop()
   const ali = await addParty(owner)
   const phone = await enterPhone(owner, { accessories: [{ kind: 'box', came_with: true }] })
@@ -94,7 +94,7 @@ test('a sale moves stock, money and khata, and deleting it leaves all as before'
   await checkBooks(id)
 })
 
-test('what can never be a sale is refused and changes nothing', async () => {
+test('an invalid sale is rejected and changes nothing in the ledger', async () => {
   const { id, owner, ali, phone, cable } = await startStockedShop()
   const party_id = ali.id
   const locked = await enterPhone(owner, { condition: 'used', lock_checks: { frp: 'not_cleared' } })
@@ -138,7 +138,7 @@ test('what can never be a sale is refused and changes nothing', async () => {
   await checkBooks(id)
 })
 
-test('of two tills one gets the phone, and a repeated request is one sale, on the day it was made', async () => {
+test('if two tills sell the same phone, one succeeds, and a retry of that sale isn’t booked twice', async () => {
   const { id, owner } = await startShop()
   const sale = aSale({ devices: [unitLine(await enterPhone(owner), 45_000)] })
   const made = new Date(Date.now() - 86_400_000)
@@ -152,7 +152,7 @@ test('of two tills one gets the phone, and a repeated request is one sale, on th
   await checkBooks(id)
 })
 
-test('a phone whose asking price has changed since the screen read it is not sold before the new price was seen', async () => {
+test('a sale is rejected if the phone’s asking price has changed since the screen loaded it', async () => {
   const { owner } = await startShop()
   const [phone, soldOffline] = [await enterPhone(owner), await enterPhone(owner)]
   for (const { id } of [phone, soldOffline])
@@ -164,10 +164,13 @@ test('a phone whose asking price has changed since the screen read it is not sol
   expect(await offer(phone, 45_000)).toBe('asking_changed')
   expect(await offer(phone, 48_000)).toBeUndefined()
   const lateWrite = { 'x-made-at': new Date().toISOString() }
-  expect(await offer(soldOffline, 45_000, lateWrite), 'the customer has left with it').toBeUndefined()
+  expect(
+    await offer(soldOffline, 45_000, lateWrite),
+    'an offline sale is accepted, because the customer already has the phone',
+  ).toBeUndefined()
 })
 
-test('a sale is not booked for another total than the seller has seen, unless it waited on his device: then for the seen one', async () => {
+test('a sale is rejected if its total differs from the screen’s; an offline sale keeps the total on the screen', async () => {
   const { owner } = await startShop()
   const cover = await enterItem(owner, { tax_rate: 5 })
   const sell = async (total: number, headers = {}) => {
@@ -189,7 +192,7 @@ test('a sale is not booked for another total than the seller has seen, unless it
   await expectOk(sell(51_180))
 })
 
-test('a sale that waited on a device is held to the prices since the morning of its day, unless that day is closed', async () => {
+test('an offline sale may use the lowest price that was valid on its day, unless that day is closed', async () => {
   await travelTo('2027-03-01')
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
@@ -216,7 +219,7 @@ test('a sale that waited on a device is held to the prices since the morning of 
   expect(await offer(other, 45_000, 300, afterwards)).toBe('approval_required')
 })
 
-test('a sale that waited on a device is not refused because its goods had no lowest price at that time', async () => {
+test('an offline sale is accepted if its goods had no asking or minimum price when the sale was made', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner, { asking_price: null })
@@ -229,7 +232,7 @@ test('a sale that waited on a device is not refused because its goods had no low
   await expectOk(salesman.post('/sales', sale, yesterday))
 })
 
-test('a sale that waited on a device is not refused because the purchase of its phone was edited twice meanwhile', async () => {
+test('an offline sale at the old asking price is accepted after the purchase of its phone was edited twice', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const line = await phoneLine(40_000, {}, { asking_price: 45_000 })
@@ -244,7 +247,7 @@ test('a sale that waited on a device is not refused because the purchase of its 
   await expectOk(salesman.post('/sales', sale, yesterday))
 })
 
-test("a raised lowest price holds at once, although the computer's clock was ahead when it was raised", async () => {
+test('a raised minimum price applies immediately, even if the clock was ahead when the price was raised', async () => {
   await travelTo('2027-03-01', '12:50')
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
@@ -255,7 +258,7 @@ test("a raised lowest price holds at once, although the computer's clock was ahe
   expect((await salesman.post('/sales', sale)).code).toBe('approval_required')
 })
 
-test("a salesman goes under the asking price as the shop's rule says, and never under cost", async () => {
+test('a salesman can sell below the asking price only as the shop’s rule allows, and never below cost', async () => {
   const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner)
@@ -271,7 +274,10 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   const provider = await startProvider()
   await givePin(provider, '4321')
   await provider.post(`/admin/shops/${id}/enter`)
-  expect(await offer(44_000, { approval_pin: '4321' }), 'a visiting provider is no owner').toBe('pin_wrong')
+  expect(
+    await offer(44_000, { approval_pin: '4321' }),
+    'the PIN of the provider’s staff doesn’t count as an owner’s PIN',
+  ).toBe('pin_wrong')
   await database.transaction((tx) =>
     tx.run(sql`delete from attempt where strpos(limit_key, ${salesman.id}) > 0`),
   )
@@ -284,20 +290,23 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   )
   expect(
     await offer(0, { devices: [], misc: [itemLine(cable, 2, 250)], paid: 500 }),
-    'a fair price',
+    'a sale at the minimum price needs no approval',
   ).toBeUndefined()
   expect(await offer(39_000, { approval_pin: '4321', below_cost_ok: true })).toBe('approval_required')
   expect(await offer(0, { devices: [{ ...unitLine(phone, 44_000), new_asking_price: 44_000 }] })).toBe(
     'approval_required',
   )
-  expect(await offer(45_000, { discount: 1 }), 'under the asking price by a discount').toBe('pin_required')
+  expect(await offer(45_000, { discount: 1 }), 'a discount brings the price below the asking price').toBe(
+    'pin_required',
+  )
   expect(
     await offer(0, { devices: [], misc: [itemLine(cable, 2, 300)], discount: 101 }),
-    'under the lowest price by a discount',
+    'a discount brings the price below the minimum price',
   ).toBe('pin_required')
-  expect(await offer(45_000, { approval_pin: '4321', discount: 5_001 }), 'under cost by a discount').toBe(
-    'approval_required',
-  )
+  expect(
+    await offer(45_000, { approval_pin: '4321', discount: 5_001 }),
+    'a discount brings the price below cost',
+  ).toBe('approval_required')
   expect(await offer(44_000, { approval_pin: '4321', discount: 4_000 })).toBeUndefined()
   expect((await owner.get(`/devices/${phone.id}/history`)).body.at(-1)).toMatchObject({
     type: 'sold',
@@ -308,7 +317,7 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   expect(guesses).toEqual([...Array(5).fill('pin_wrong'), 'slow_down'])
 })
 
-test('a salesman who tries prices is not told by which goods he is refused, and the owner sees each try', async () => {
+test('a rejected price doesn’t reveal to a salesman which goods are below cost, and the owner sees the attempts', async () => {
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const [phone, other] = [await enterPhone(owner), await enterPhone(owner, { asking_price: null })]
@@ -328,7 +337,7 @@ test('a salesman who tries prices is not told by which goods he is refused, and 
     'pin_required',
   ])
 
-  // A sale that is refused in any case is refused alike above and below the cost.
+  // A sale that is rejected for another reason gets the same error above and below the cost.
   await setRule('allow')
   const { id: party_id } = await addParty(owner)
   for (const price of [39_999, 40_000]) {
@@ -343,7 +352,7 @@ test('a salesman who tries prices is not told by which goods he is refused, and 
   ])
 })
 
-test('a flagged phone leaves only with the owner and a reason, and what is reserved only with its customer', async () => {
+test('a flagged phone is sold only by the owner with a reason, and reserved goods only to their customer', async () => {
   const { id, owner, hire, ali, phone, cable } = await startStockedShop()
   const { database } = await testApp()
   await database.transaction(async (tx) => {
@@ -365,7 +374,7 @@ test('a flagged phone leaves only with the owner and a reason, and what is reser
   expect((await manager.post('/sales', sale)).code).toBe('device_flagged')
   await expectOk(owner.post('/sales', sale))
   const { timeline } = (await owner.get(`/devices/${phone.id}/money`)).body
-  expect(timeline.at(-1), 'the phone’s history').toMatchObject({
+  expect(timeline.at(-1), 'the phone’s history shows the reason for the sale').toMatchObject({
     kind: 'sale',
     data: { reason: sale.override_reason },
   })
@@ -375,7 +384,7 @@ test('a flagged phone leaves only with the owner and a reason, and what is reser
   ).toEqual([{ previous: 'flagged' }])
 })
 
-test('kept change pays old udhaar, too much from abroad stays as an advance, and held tax is no income', async () => {
+test('change kept on the khata pays old udhaar, and the surplus of a remittance becomes an advance', async () => {
   const { id, owner } = await startShop()
   await expectOk(owner.patch('/shops/current', { tax_enabled: true, tax_inclusive: true }))
   const party_id = (await addParty(owner)).id
@@ -424,7 +433,7 @@ test('kept change pays old udhaar, too much from abroad stays as an advance, and
     { code: 'later_payment' },
     { code: 'has_installments' },
   ])
-  // Also once a word of the payment was corrected, which is another paper by then.
+  // A new note saves the payment as a new record. This record must block the deletion, too.
   const [advanced, kept] = (await owner.get('/payments')).body
   await expectOk(owner.put(`/payments/${kept.id}`, { amount: 500, notes: 'Of Eid', reason: 'A note' }))
   expect((await owner.get(`/delete-check/sale/${change.id}`)).body.blockers).toMatchObject([

@@ -30,7 +30,7 @@ const says =
 const accepts = says(valid, valid)
 const inAnHour = () => new Date(Date.now() + 3_600_000)
 
-/** A shop that has switched it on, and a stand-in for the authority on this machine. */
+/** Starts a shop that reports its bills, and a local server that stands in for the tax authority. */
 async function startFiling(reply: Reply = accepts) {
   const received: { url?: string; authorization?: string; bill: unknown }[] = []
   const authority = createServer(async (request, answer) => {
@@ -76,7 +76,7 @@ async function startFiling(reply: Reply = accepts) {
   return { shop, owner, database, jobs: app.jobs, standIn, port, received, ask, set, sellCable, stateOf }
 }
 
-test('an accepted bill goes in the wire format, once, and prints its number', async () => {
+test('an accepted bill is sent once, in the tax authority’s format, and prints the authority’s number', async () => {
   const { owner, jobs, received, ask, stateOf } = await startFiling()
   const sale = await sell(owner, {
     devices: [unitLine(await enterPhone(owner), 49_000)],
@@ -127,7 +127,7 @@ test.each<[string, Reply, string]>([
   ['the service fails', (answer) => answer.writeHead(502).end(), 'IRIS'],
   ['the answer is unreadable', (answer) => answer.end('<html>'), 'IRIS'],
   ['the line breaks', (answer) => answer.destroy(), 'IRIS'],
-])('when %s the bill is turned down, and goes again only by hand', async (_, reply, reason) => {
+])('if %s, the bill is rejected, and is only sent again by hand', async (_, reply, reason) => {
   const { jobs, standIn, received, ask, sellCable, stateOf } = await startFiling(reply)
   const sale = await sellCable()
   await jobs.runDueJobs()
@@ -144,7 +144,7 @@ test.each<[string, Reply, string]>([
   expect((await ask(`/submissions/${state.id}/send`, {})).body.status).toBe('sent')
 })
 
-test('while the authority is down bills wait; later each goes once, and a deleted one never', async () => {
+test('bills wait while the tax authority is offline, are sent once afterwards, and not at all if deleted', async () => {
   const { owner, jobs, standIn, port, received, ask, sellCable, stateOf } = await startFiling()
   await standIn.stop()
   const [kept, deleted] = [await sellCable(), await sellCable()]
@@ -173,7 +173,7 @@ test('a deleted bill that may have been filed stays on the list, and is not sent
   expect(received).toHaveLength(1)
 })
 
-test('no bill goes blindly: not after a stop in mid-air, not while it is off, not from the sandbox into production', async () => {
+test('bills aren’t sent after an interrupted attempt, while filing is off, or from the sandbox to production', async () => {
   const { database, jobs, received, set, sellCable, stateOf } = await startFiling()
   const [cutOff, waiting] = [await sellCable(), await sellCable()]
   await database.transaction((tx) =>
@@ -188,7 +188,7 @@ test('no bill goes blindly: not after a stop in mid-air, not while it is off, no
   expect([(await stateOf(waiting)).status, received]).toEqual(['rejected', []])
 })
 
-test('the token is kept sealed, stays when none is sent, and is tried on the address that files nothing', async () => {
+test('the tax authority’s token is stored encrypted, and its test uses the address that files no bill', async () => {
   const { shop, database, received, ask, set } = await startFiling()
   const { body } = await set({ env: 'production' })
   const stored = await database.snapshot((tx) => tx.list(sql`select * from fbr_setting`))
@@ -196,12 +196,12 @@ test('the token is kept sealed, stays when none is sent, and is tried on the add
   expect(JSON.stringify([body, stored])).not.toContain(token)
   expect((await ask('/test', {})).body.ok).toBe(true)
   expect(received).toMatchObject([{ url: '/di/validateinvoicedata_sb', authorization: `Bearer ${token}` }])
-  // A server with another data folder has another key.
+  // A server with another data folder has another key, so it can't decrypt the token.
   expect((await shop.owner.get('/fbr/settings')).body.token_set).toBe(false)
   expect((await (await shop.hire('manager')).get('/fbr/settings')).status).toBe(403)
 })
 
-test('the number under which bills are filed is changed, but not emptied: the NTN, or else the owner’s CNIC', async () => {
+test('the NTN can’t be removed while bills are filed, unless the owner’s CNIC takes its place', async () => {
   const { owner, set, jobs, received, sellCable } = await startFiling()
   const save = async (settings: object) => (await owner.patch('/shops/current', settings)).code
   const refused = [await save({ ntn: ' ' }), await save({ ntn: '-' })]
@@ -216,7 +216,7 @@ test('the number under which bills are filed is changed, but not emptied: the NT
   expect(await save({ owner_cnic: null })).toBeUndefined()
 })
 
-test('what goes out is what is still sold', async () => {
+test('only goods that weren’t returned are reported to the tax authority', async () => {
   const { owner, jobs, received, stateOf } = await startFiling()
   const goods = [
     { description: 'Charger', qty: 1, unit_price: 2000 },
@@ -239,7 +239,7 @@ test('what goes out is what is still sold', async () => {
   await takeBack(filed, 1)
   expect((await stateOf(filed)).has_changed).toBe(true)
 
-  // Edited, the bill keeps what came back as its own line.
+  // The edited bill keeps the returned charger as a line of its own.
   const edited = { ...aSale({ misc: goods.slice(1), tax_rate: 18, paid: 590 }), reason: 'Wrong' }
   await expectOk(owner.post(`/sales/${filed.id}/replace`, edited))
   const whole = await make()
@@ -252,7 +252,7 @@ test('what goes out is what is still sold', async () => {
   expect(received).toHaveLength(3)
 })
 
-test('a bill that was filed while a part of it was back says so once that return is deleted', async () => {
+test('a bill filed without its returned goods is marked as changed after the return is deleted', async () => {
   const { owner, jobs, received, stateOf } = await startFiling()
   const misc = [
     { description: 'Phone', qty: 1, unit_price: 50_000 },
@@ -268,7 +268,7 @@ test('a bill that was filed while a part of it was back says so once that return
   expect(await stateOf(sale)).toMatchObject({ status: 'sent', has_changed: true })
 })
 
-test('a bill that was turned down stays in sight behind any number of newer ones', async () => {
+test('a rejected bill is listed before newer bills that were accepted', async () => {
   const { jobs, standIn, ask, sellCable } = await startFiling(says(invalid, null))
   const refused = await sellCable()
   await jobs.runDueJobs()

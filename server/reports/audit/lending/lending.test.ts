@@ -4,7 +4,7 @@ import { addParty, buy, expectOk, phoneLine } from '../../../testing/goods.ts'
 import { startShop } from '../../../testing/shop.ts'
 import { travelTo } from '../../../testing/worked-example.ts'
 
-test('len-den on a past day is what it was on that day, whatever came back, was adjusted or deleted since', async () => {
+test("the len-den report of a past day doesn't change after later repayments, adjustments or deletions", async () => {
   const { owner } = await startShop()
   const [ali, umar, zain] = [
     await addParty(owner),
@@ -76,7 +76,7 @@ test('len-den on a past day is what it was on that day, whatever came back, was 
   expect(month.entries).toHaveLength(2)
 })
 
-test('nobody is late with more than he owes in all, however much of his loans is open', async () => {
+test('overdue len-den is limited to what the party owes the shop in total', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner)
   const lend = (amount: number, due_date: string) =>
@@ -95,7 +95,7 @@ test('nobody is late with more than he owes in all, however much of his loans is
   expect(attention.lending_late_amount).toBe(2_600)
 })
 
-test('nobody is late because of len-den that he has promised for later', async () => {
+test("len-den isn't late if the shop's debt to the party covers the part that is already due", async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali', { phone: '03001234567' })
   const lend = (amount: number, due_date: string) =>

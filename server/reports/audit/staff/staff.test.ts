@@ -80,19 +80,19 @@ test.each([
   ['transfer', { label: 'Cash (galla) → Bank', amount: 5_000 }],
   ['delete', { label: 'Nobody', log_entry: { entity: 'party' } }],
   ['security', { log_entry: { action: 'new_password' } }],
-] as const)('the security list tells of %s', async (kind, row) => {
+] as const)('the security list contains events of the kind "%s"', async (kind, row) => {
   const { rows, counts } = await security(`${on(day)}&kind=${kind}`)
   expect(rows.map((one) => one.kind)).toEqual(Array(counts[kind]).fill(kind))
   expect(rows.sort((a, b) => (a.amount ?? 0) - (b.amount ?? 0))[0]).toMatchObject(row)
 })
 
-test('pieces sold under their lowest price count one by one', async () => {
+test('an item sold below its lowest price is listed with the total shortfall of all its pieces', async () => {
   expect((await security(`${on(between)}&kind=below_asking`)).rows).toMatchObject([
     { kind: 'below_asking', label: 'Charger', before: 1_800, after: 1_500, amount: -900 },
   ])
 })
 
-test('deleting or correcting an old record shows on the day it was done, under who did it', async () => {
+test('deleting or correcting an old record is listed on the day of the change, under the user who changed it', async () => {
   expect((await security(on(earlier))).counts).toEqual({ stock_adjust: 1 })
   const { by_user, total, rows } = await security()
   expect(by_user[0]).toMatchObject({
@@ -105,7 +105,7 @@ test('deleting or correcting an old record shows on the day it was done, under w
   expect(rows.find(({ reason }) => reason === 'Kept it')).toMatchObject({ kind: 'reversal', amount: 45_000 })
 })
 
-test('a low or changed price stays listed when its bill is edited or deleted, and is listed once', async () => {
+test('a low or changed price is listed exactly once, even if its bill is edited and deleted later', async () => {
   const phone = await enterPhone(owner, { cost_price: 30_000, asking_price: 45_000 })
   const repriced = {
     ...unitLine(await enterPhone(owner, { asking_price: 45_000 }), 42_000),
@@ -123,7 +123,7 @@ test('a low or changed price stays listed when its bill is edited or deleted, an
   expect([countNew('below_asking'), countNew('asking_changed'), countNew('void')]).toEqual([1, 1, 2])
 })
 
-test("a person's card holds what he entered; the team's total is the sales section's", async () => {
+test("the staff report shows each user's own entries, and has the same total as the sales report", async () => {
   const { totals, rows }: AuditStaff = (await owner.get(`/shop-audit/staff?${on(day)}`)).body
   expect(rows.find((row) => row.user_id === salesman.id)).toMatchObject({
     sales: { billed: 46_000, bills: 1, discount: 1_000, profit: 6_000, on_credit: 16_000, returns: 0 },
@@ -135,7 +135,7 @@ test("a person's card holds what he entered; the team's total is the sales secti
   expect((await owner.get(`/shop-audit/sales?${on(day)}`)).body.totals.billed).toBe(168_000)
 })
 
-test("security is the owner's alone, profit and purchases are not a salesman's", async () => {
+test('only the owner sees security events, and a salesman sees no profits or purchases in the staff report', async () => {
   for (const user of [manager, salesman]) {
     expect((await user.get('/shop-audit/security')).status).toBe(403)
     const { security_shown, rows }: AuditStaff = (await user.get(`/shop-audit/staff?${on(day)}`)).body
