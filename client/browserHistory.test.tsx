@@ -32,7 +32,7 @@ function openTab() {
   }
 }
 
-test('a page opened the moment a sale is saved stays, and the way back from it leads past the steps of the sale', async () => {
+test('a page opened right after saving a sale stays open, and Back skips the second step of the sale', async () => {
   const tab = openTab()
   tab.do(({ open }) => void open('/stock'))
   tab.do(({ open }) => void open('/sale/new'))
@@ -47,7 +47,7 @@ test('a page opened the moment a sale is saved stays, and the way back from it l
   }
 })
 
-test('a page opened right after a tap on "Back" stays, too', async () => {
+test('a page opened right after a tap on "Back" stays open', async () => {
   const tab = openTab()
   tab.do(({ open }) => void open('/stock'))
   tab.do(({ open }) => void open('/khata'))
@@ -58,14 +58,14 @@ test('a page opened right after a tap on "Back" stays, too', async () => {
   await tab.isAt('/stock')
 })
 
-test('where there is nothing to go back to, the next page still opens', async () => {
+test('the next page still opens after a Back with no page to go back to', async () => {
   const tab = openTab()
   tab.do(({ open }) => void open(-99))
   tab.do(({ open }) => void open('/khata'))
   await tab.isAt('/khata')
 })
 
-test('from a link within a page the way back is open', async () => {
+test('the next page still opens after a Back from an in-page link', async () => {
   const tab = openTab()
   tab.do(({ open }) => void open('/welcome'))
   await tab.isAt('/welcome')
@@ -75,7 +75,7 @@ test('from a link within a page the way back is open', async () => {
   await tab.isAt('/login')
 })
 
-test('"back" closes an open sheet, and leaves the page only then', async () => {
+test('Back leaves the page only after the open sheet is closed', async () => {
   const tab = openTab()
   tab.do(({ open }) => void open('/stock'))
   tab.do(({ open }) => void open('/khata'))
@@ -98,11 +98,11 @@ test('"back" closes an open sheet, and leaves the page only then', async () => {
   await tab.isAt('/stock')
 })
 
-test('two quick "backs" over an open sheet leave the page and its URL as they are', async () => {
+test('two quick Backs on an open sheet close only the sheet, and keep the page and its URL', async () => {
   const tab = openTab()
   for (const path of ['/stock', '/expenses', '/khata']) tab.do(({ open }) => void open(path))
   const removeSheet = stackSheet({ layer: document.createElement('div'), close: () => removeSheet() })
-  // The second one comes before the browser has returned from the first, and replaces the return.
+  // Simulate the second Back: it comes while the browser returns from the first one, and replaces that navigation.
   const goSpy = vi.spyOn(window.history, 'go').mockImplementationOnce(() => window.history.back())
   tab.do(() => window.history.back())
   await waitFor(() => expect(goSpy).toHaveBeenCalledTimes(2))

@@ -6,7 +6,7 @@ import { useFocusRestoration } from './focusRestoration.ts'
 import { installScanListener, useBarcodeScan } from './foundation/scan/scanner.ts'
 import { scan } from './testing/scan.ts'
 
-/** Like a sale of items: the search for the customer appears with the first item. */
+/** Works like the sale screen, where the customer search appears with the first item. */
 function Sale() {
   useFocusRestoration()
   const [hasItem, setHasItem] = useState(false)
@@ -22,7 +22,7 @@ function Sale() {
   )
 }
 
-test('an item that is scanned right after F2 doesn’t leave its code in the search for the customer', async () => {
+test('the code of an item scanned right after F2 isn’t typed into the customer search', async () => {
   onTestFinished(installScanListener())
   const insertText = vi.fn()
   Object.assign(document, { execCommand: insertText })

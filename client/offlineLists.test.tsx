@@ -16,7 +16,7 @@ const heldKeys = () =>
     .getAll()
     .map(({ queryHash }) => queryHash)
 
-test('what the forms of the counter ask for has been read at the same addresses', async () => {
+test('the lists that the counter’s forms need are prefetched for offline use under the same URLs', async () => {
   mockServer({
     'GET /catalogue/brands': [{ id: 'b', name: 'B', name_ur: null, is_global: true, model_count: 1 }],
   })
@@ -41,14 +41,14 @@ test('what the forms of the counter ask for has been read at the same addresses'
     </>,
     'salesman',
   )
-  // Of the lists that are kept for it, none is asked for in another way.
+  // The forms request the prefetched lists only with the same query. Another query would miss the cache while offline.
   const nameOf = (key: string) => String(JSON.parse(key)[1]).split('?')[0]
   const names = ahead.map(nameOf)
   expect(heldKeys().filter((key) => names.includes(nameOf(key)) && !ahead.includes(key))).toEqual([])
   expect(new Set(names)).toEqual(new Set(offlineListPaths))
 })
 
-test('a page that stayed open during an update doesn’t ask for the refused lists every half minute', async () => {
+test('an outdated page stops requesting the offline lists after the server has refused them', async () => {
   const requests = mockServer({}, () => refusal(409, 'older_screen'))
   signIn({ role: 'salesman' })
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(false)

@@ -42,7 +42,7 @@ test.each([
   { who: 'a user', address: '/welcome', opens: '/welcome' },
   { who: 'a user', address: '/login', opens: '/' },
   { who: 'a user', address: '/no/such/page', opens: '/' },
-])('$who who opens $address comes to $opens', async ({ who, address, opens }) => {
+])('$who who opens $address is taken to $opens', async ({ who, address, opens }) => {
   if (who === 'a user') signIn()
   open(address)
   await lands(opens)
@@ -54,7 +54,7 @@ test.each([
   ['/stock/opening', '/accessories'],
   ['/loans', '/accessories'],
   ['/audit/stock', '/accessories/reports'],
-])('in a shop of accessories alone %s leads to %s', async (address, opens) => {
+])('in a shop that sells only accessories, %s redirects to %s', async (address, opens) => {
   signIn()
   useSession.setState(({ me }) => ({
     me: { ...me!, plan: { ...me!.plan, modules: ['no_mobiles', 'accessories'] } },
@@ -63,7 +63,7 @@ test.each([
   await lands(opens)
 })
 
-test('phones that are left in such a shop are still found', async () => {
+test('a shop that sells only accessories can open the stock page while it still has phones', async () => {
   const status = aRecord(StockStatus)
   mockServer({ 'GET /devices/stock-status': { ...status, units: { ...status.units, on_hand: 2 } } })
   signIn()
@@ -75,7 +75,7 @@ test('phones that are left in such a shop are still found', async () => {
   await lands('/stock')
 })
 
-test('a page that can’t show what a newer server answers offers to load the new version', async () => {
+test('a page that crashes on the answer of a newer server offers to load the new version', async () => {
   const answer = JSON.stringify({ shop: { locale: 'en' } })
   vi.stubGlobal('fetch', async (url: string) => new Response(url === '/' ? '<script src="/new.js">' : answer))
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -89,7 +89,7 @@ test('a page that can’t show what a newer server answers offers to load the ne
   await screen.findByText('Load the new version')
 })
 
-test('a page that the server refuses as older offers to load the new version, also if it shows saved answers', async () => {
+test('a page refused by the server as outdated offers to load the new version', async () => {
   onTestFinished(() => useIsAppOutdated.setState(false))
   mockServer({ 'GET /reports/dashboard': refusal(409, 'older_screen') })
   signIn()
@@ -97,7 +97,7 @@ test('a page that the server refuses as older offers to load the new version, al
   await screen.findByRole('button', { name: /^There is a new version/ })
 })
 
-test('signing out leads to the sign-in at once, and the back button does not lead in again', async () => {
+test('signing out opens the sign-in page immediately, and Back doesn’t return to the signed-in page', async () => {
   signIn()
   open('/signup', '/more')
   await screen.findByRole('main')

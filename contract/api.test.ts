@@ -6,7 +6,7 @@ import { writesWithoutSavedNotice } from './writes.ts'
 
 const soundsSecret = /cost|profit|margin|cogs|stock_value|payable_after/
 
-/** Lists the fields of an answer whose names sound like cost or profit, but that have no mark which says who may see them. */
+/** Lists the fields of an answer whose names sound like cost or profit, but which aren't marked as secret or public. */
 function listUnmarked(schema: z.core.$ZodType, path: string): string[] {
   if (!(schema instanceof z.ZodObject))
     return listChildSchemas(schema).flatMap((part) => listUnmarked(part, path))
@@ -16,14 +16,14 @@ function listUnmarked(schema: z.core.$ZodType, path: string): string[] {
   })
 }
 
-test('no answer holds cost or profit without saying who may see it', () => {
+test('every cost or profit field in an API answer says who may see it', () => {
   const unmarked = Object.entries(api).flatMap(([name, route]) =>
     'answer' in route && route.answer !== file ? listUnmarked(route.answer, `${name}:`) : [],
   )
   expect(unmarked).toEqual([])
 })
 
-test('a forgotten cost is found however deep it lies', () => {
+test('an unmarked cost field is found in nested lists and objects', () => {
   const answer = z.array(z.object({ lines: z.array(z.object({ unit_cost: z.number() }).nullable()) }))
   expect(listUnmarked(answer, 'bill')).toEqual(['bill lines unit_cost'])
 })
@@ -31,7 +31,7 @@ test('a forgotten cost is found however deep it lies', () => {
 test.each([
   { named: /\/(preview|count|test)$/, listed: writesWithoutSavedNotice.readOnly },
   { named: /\/(void|undo|delete|reverse)$/, listed: writesWithoutSavedNotice.deletions },
-])('no write that ends in $named is told as saved', ({ named, listed }) => {
+])('a POST route that matches $named is never announced as "saved"', ({ named, listed }) => {
   const posts = Object.keys(api).filter((route) => route.startsWith('POST') && named.test(route))
   expect(posts.filter((route) => !(listed as string[]).includes(route))).toEqual([])
 })

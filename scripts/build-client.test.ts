@@ -9,12 +9,16 @@ test.each([
   { change: { VITE_PROVIDER_COMPANY: 'Another' }, buildsAnew: true },
   { change: { VITE_PROVIDER_SITE: '' }, buildsAnew: false },
   { change: { PORT: '8080' }, buildsAnew: false },
-])('with $change the screens are built anew: $buildsAnew', ({ change, buildsAnew }) => {
-  const builtWith = (more = {}) => hashSources(['vite.config.ts'], { VITE_PROVIDER_COMPANY: 'One', ...more })
-  expect(builtWith(change) !== builtWith()).toBe(buildsAnew)
-})
+])(
+  'with the changed environment variable $change, the client is rebuilt: $buildsAnew',
+  ({ change, buildsAnew }) => {
+    const builtWith = (more = {}) =>
+      hashSources(['vite.config.ts'], { VITE_PROVIDER_COMPANY: 'One', ...more })
+    expect(builtWith(change) !== builtWith()).toBe(buildsAnew)
+  },
+)
 
-test('what screens of earlier releases load stays for a month after it was replaced', async () => {
+test('client files of an earlier release are kept for a month after a newer release has replaced them', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-releases-'))
   const day = 86_400_000
   const names = (release: string) => readdir(join(folder, release, 'assets'))

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { expect, test } from 'vitest'
 
-test('what the docs name or quote stands so in the code', () => {
+test('every file, name and code example in the docs exists in the code', () => {
   const files = ['client', 'contract', 'journeys', 'scripts', 'server'].flatMap((folder) =>
     readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((file) => `${folder}/${file}`),
   )

@@ -51,7 +51,7 @@ test.each([
   { mode: 'sell', allowOutOfStock: true, picks: 1 },
   { mode: 'buy', allowOutOfStock: false, picks: 1 },
 ] as const)(
-  'a finished item is picked $picks times to $mode (out of stock allowed: $allowOutOfStock)',
+  'an out-of-stock item is picked $picks times to $mode (out of stock allowed: $allowOutOfStock)',
   async ({ picks, ...picker }) => {
     mockServer({ 'GET /accessories': [aRecord(ItemRow, { name: 'Cable', qty: 0 })] })
     const onPick = vi.fn()
@@ -70,32 +70,35 @@ test.each([
     ],
   },
   { typed: {}, picks: [] },
-])('colours made while buying go to the bill, never into opening stock: $typed', async ({ typed, picks }) => {
-  const colours = ['Black', 'White', 'Red']
-  const made = vi.fn((_: { body: unknown }) => colours.map((variant) => anItem({ id: variant, variant })))
-  mockServer({ 'POST /accessories/with-variants': made })
-  const onPick = vi.fn()
-  await openScreen(<ItemPicker mode="buy" onPick={onPick} />)
-  await tap(button(/New item/))
-  typeText(field('Name'), 'Cable')
-  for (const colour of colours) await tap(button(colour))
-  typeText(field('Add your own'), ' black ')
-  fireEvent.keyDown(field('Add your own'), { key: 'Enter' })
-  for (const [colour, qty] of Object.entries(typed)) typeText(field(`Bought · ${colour}`), qty)
-  typeText(field('Cost of one piece'), '120')
-  await tap(button('Save and add'))
+])(
+  'pieces of a new item’s colours go on the purchase, not into opening stock: $typed',
+  async ({ typed, picks }) => {
+    const colours = ['Black', 'White', 'Red']
+    const made = vi.fn((_: { body: unknown }) => colours.map((variant) => anItem({ id: variant, variant })))
+    mockServer({ 'POST /accessories/with-variants': made })
+    const onPick = vi.fn()
+    await openScreen(<ItemPicker mode="buy" onPick={onPick} />)
+    await tap(button(/New item/))
+    typeText(field('Name'), 'Cable')
+    for (const colour of colours) await tap(button(colour))
+    typeText(field('Add your own'), ' black ')
+    fireEvent.keyDown(field('Add your own'), { key: 'Enter' })
+    for (const [colour, qty] of Object.entries(typed)) typeText(field(`Bought · ${colour}`), qty)
+    typeText(field('Cost of one piece'), '120')
+    await tap(button('Save and add'))
 
-  expect(made.mock.calls[0]![0].body).toMatchObject({
-    opening_cost: 0,
-    variants: colours.map((label) => ({ label, opening_qty: 0 })),
-  })
-  expect(onPick.mock.calls.map(([item, bought]) => [item.id, bought])).toEqual(
-    picks.map(([id, qty]) => [id, { qty, cost: '120' }]),
-  )
-  if (!picks.length) expect(screen.getByDisplayValue('Cable')).toHaveProperty('inputMode', 'search')
-})
+    expect(made.mock.calls[0]![0].body).toMatchObject({
+      opening_cost: 0,
+      variants: colours.map((label) => ({ label, opening_qty: 0 })),
+    })
+    expect(onPick.mock.calls.map(([item, bought]) => [item.id, bought])).toEqual(
+      picks.map(([id, qty]) => [id, { qty, cost: '120' }]),
+    )
+    if (!picks.length) expect(screen.getByDisplayValue('Cable')).toHaveProperty('inputMode', 'search')
+  },
+)
 
-test('a code that is scanned in the search belongs to the item that is created for it, and is no name', async () => {
+test('a barcode scanned into the item search becomes the new item’s supplier code, not its name', async () => {
   installScanListener()
   const created = vi.fn((_: { body: unknown }) => anItem())
   mockServer({ 'GET /accessories': [], 'POST /accessories': created })
@@ -134,7 +137,7 @@ const openItem = (role: 'owner' | 'salesman', address = '/i1') =>
     address,
   )
 
-test('a colour that the item has is not offered for it again', async () => {
+test('a colour that the item already has is not offered as a new variant', async () => {
   const black = { id: 'i1', variant: 'Black', sku: 'VQ1', qty: 1, price: 300 }
   mockServer({ 'GET /accessories/:id/variants': [black] })
   await openScreen(<ItemVariantsPanel item={anItem({ variant: 'Black' })} canAdd />)
@@ -143,7 +146,7 @@ test('a colour that the item has is not offered for it again', async () => {
   expect(screen.queryByRole('button', { name: 'Black' })).toBeNull()
 })
 
-test("an item's history calls a movement by its paper where the reason would name another", async () => {
+test("an item's history names a movement by its document type where its reason would be misleading", async () => {
   mockServer({
     'GET /accessories/:id': anItem(),
     'GET /accessories/:id/timeline': [
@@ -165,7 +168,7 @@ test("an item's history calls a movement by its paper where the reason would nam
     screen.getByText(title)
 })
 
-test('only an adjustment that still stands can be undone, and by no salesman', async () => {
+test('a stock adjustment can be undone once, and never by a salesman', async () => {
   const requests = mockServer({
     'GET /accessories/:id': anItem(),
     'GET /accessories/:id/timeline': [
@@ -193,7 +196,7 @@ test('only an adjustment that still stands can be undone, and by no salesman', a
   ]).toEqual([null, null, null])
 })
 
-test('pieces are counted off by the sign button, and a lost answer is sent again under its key', async () => {
+test('the plus/minus button makes a stock adjustment negative, and a retry reuses the idempotency key', async () => {
   const requests = mockServer({
     'GET /accessories/:id': anItem({ qty: 5 }),
     'POST /accessories/:id/adjust': dropConnection,
@@ -213,7 +216,7 @@ test('pieces are counted off by the sign button, and a lost answer is sent again
   expect(second!.headers['Idempotency-Key']).toBe(first!.headers['Idempotency-Key'])
 })
 
-test('ended reservations hold nothing, and a refused one keeps its sheet', async () => {
+test('released reservations no longer hold pieces, and a rejected reservation keeps its sheet open', async () => {
   const hold = { party_name: 'Sana', until: null, note: null }
   const requests = mockServer({
     'GET /accessories/:id': anItem({ qty: 7 }),
@@ -240,14 +243,14 @@ test('ended reservations hold nothing, and a refused one keeps its sheet', async
   ])
 })
 
-test('a list that cannot be read says so, instead of "No items"', async () => {
+test('an item list that fails to load shows an error instead of "No items"', async () => {
   mockServer({ 'GET /accessories': refusal(403, 'forbidden') })
   await openScreen(<AccessoriesPage />)
   await screen.findByTestId('load-error')
   expect(screen.queryByText('No items')).toBeNull()
 })
 
-test('prices are not raised again by a second tap', async () => {
+test('a bulk price change can’t be confirmed again until its percentage is changed', async () => {
   const requests = mockServer({ 'POST /accessories/bulk-price': { updated: 12 } })
   await openScreen(<AccessoryReportsPage />)
   await tap(button('Change prices'))
@@ -263,7 +266,7 @@ test('prices are not raised again by a second tap', async () => {
   expect(button('Confirm')).toHaveProperty('disabled', false)
 })
 
-test('each price of an item stands under its own name, wherever it is shown or typed', async () => {
+test('each price of an item has its own label on the item’s page and in its forms', async () => {
   const prices = { price: 900, wholesale_price: 800, min_price: 700, promo_price: 750, avg_cost: 600 }
   mockServer({
     'GET /accessories': [aRecord(ItemRow, { price: 900, avg_cost: 600, qty: 7 })],
@@ -298,7 +301,7 @@ test('each price of an item stands under its own name, wherever it is shown or t
   expect(['Cost price', /^Asking price/].map(typed)).toEqual(['600', '900'])
 })
 
-test('of two things that are owed for phones, the one that was tapped is delivered', async () => {
+test('"Delivered" applies to the tapped box item, even if the seller and the shop both owe the same item', async () => {
   const owed = (item_id: string, pending_from: 'vendor' | 'shop') =>
     aRecord(PendingBoxItem, { item_id, pending_from, kind: 'charger', device_label: item_id })
   const requests = mockServer({

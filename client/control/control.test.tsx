@@ -22,7 +22,7 @@ const forgotten = aRecord(PasswordRequest, {
 })
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
 
-test("a shop's owner reads that this is not his place, and nothing is asked for him", async () => {
+test('a shop’s owner is denied access to the control room, and no request is sent', async () => {
   const requests = mockServer()
   await openScreen(
     <Routes>
@@ -51,7 +51,7 @@ function Picker() {
   )
 }
 
-test('the last trade line stays on, and what else a list holds keeps its place', async () => {
+test('the last active trade line can’t be switched off, and unknown modules are kept', async () => {
   render(<Picker />)
   await tap(screen.getByTestId('trade-laptops'))
   await tap(screen.getByTestId('trade-mobiles'))
@@ -59,7 +59,7 @@ test('the last trade line stays on, and what else a list holds keeps its place',
   expect(screen.getByTestId('trade-accessories')).toHaveProperty('disabled', true)
 })
 
-test('a password goes to who asked for it, also while the search hides his shop', async () => {
+test('a new password is set for the user who requested it, even if the search hides his shop', async () => {
   const requests = mockServer({
     'GET /admin/shops': ({ query }) => (query.q || query.deleted ? [] : [madina]),
     'GET /admin/password-requests': [forgotten],
@@ -80,7 +80,7 @@ test('a password goes to who asked for it, also while the search hides his shop'
   )
 })
 
-test('the shop that the address names opens once, and one that cannot be entered is not switched to', async () => {
+test('the shop in the URL opens once, and the user stays in his own shop if entering that shop is refused', async () => {
   mockServer({ 'GET /admin/shops': [madina], 'GET /me': refusal(403, 'forbidden') })
   await openScreen(<AdminPage />, 'owner', '/control?shop=madina')
   await tap(button('Open this shop'))
@@ -90,7 +90,7 @@ test('the shop that the address names opens once, and one that cannot be entered
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('what cannot be read or saved says so', async () => {
+test('the control room shows the server’s error if shops can’t be loaded or a change can’t be saved', async () => {
   mockServer({
     'GET /admin/business/shops': [
       aRecord(UsageShop, { name: 'Madina Mobiles', shop_id: 'madina', deployment: 'cloud' }),

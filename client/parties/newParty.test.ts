@@ -25,6 +25,6 @@ test.each([
     'Shop no 2 Ali CNIC 35202-1234567-1 ph no. 0345 1234567 Lahore',
     { name: 'Shop no 2 Ali Lahore', cnic: '35202-1234567-1', phone: '03451234567' },
   ],
-])('%j is searched for: the new person begins with each part in its field', (search, party) => {
+])('the search text %j is split into the fields of a new party', (search, party) => {
   expect(newPartyFromSearch(search)).toEqual(party)
 })

@@ -74,7 +74,7 @@ test.each([
   ['/parties', 'All', ''],
   ['/parties?kind=shop', 'Other shop', 'kind=shop'],
   ['/parties?kind=technician', 'All', ''],
-])('the list opened at %s starts with "%s"', async (at, chosen, query) => {
+])('the party list opened at %s starts with the filter "%s"', async (at, chosen, query) => {
   await open(at)
   await screen.findByText('Ali')
   expect(screen.getByRole('button', { name: chosen }).getAttribute('aria-pressed')).toBe('true')
@@ -84,7 +84,7 @@ test.each([
   await waitFor(() => expect(lists().at(-1)).toBe('?with_balance=true'))
 })
 
-test('typing asks once it pauses, and the rows stay until the answer has come', async () => {
+test('the party search is debounced, and the old rows stay until the new ones arrive', async () => {
   await open('/parties')
   await screen.findByText('Ali')
   people = []
@@ -97,14 +97,14 @@ test('typing asks once it pauses, and the rows stay until the answer has come', 
 test.each([
   ['salesman', 0],
   ['manager', 1],
-] as const)('a %s edits everybody and has %i delete buttons', async (role, deletes) => {
+] as const)('a %s can edit a party in the list, and has %i delete buttons', async (role, deletes) => {
   await open('/parties', role)
   await screen.findByText('Ali')
   expect(screen.getAllByTestId('row-edit')).toHaveLength(1)
   expect(screen.queryAllByTestId('row-delete')).toHaveLength(deletes)
 })
 
-test('a new person is saved with what is empty as null, and an edit leaves alone what the form does not show', async () => {
+test('empty fields of a new party are saved as null, and an edit sends only the changed fields', async () => {
   const onDone = vi.fn()
   answers['POST /parties'] = ({ body }) => {
     people = [aParty({ name: body.name })]
@@ -115,7 +115,7 @@ test('a new person is saved with what is empty as null, and an edit leaves alone
   await press('Dealer')
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Save' }).disabled).toBe(true)
   await press('Other shop')
-  // What is folded away again is saved all the same.
+  // Input is saved even if its section is collapsed again.
   fireEvent.click(screen.getByText('More details'))
   write(/^City/, 'Lahore')
   fireEvent.click(screen.getByText('More details'))
@@ -133,7 +133,7 @@ test('a new person is saved with what is empty as null, and an edit leaves alone
   expect(asked('PATCH')[0]?.body).toEqual({ name: 'Ali Raza' })
 })
 
-test('whoever taps "Save" twice sees who has the same name before a second khata is saved', async () => {
+test('a double tap on "Save" doesn’t skip the warning about a party with the same name', async () => {
   await show(<PartyForm onDone={() => {}} />)
   write(/^Name/, 'Ali bhai')
   const save = screen.getByRole<HTMLButtonElement>('button', { name: 'Save' })
@@ -146,7 +146,7 @@ test('whoever taps "Save" twice sees who has the same name before a second khata
   expect(asked('POST')).toHaveLength(1)
 })
 
-test('a number that is already saved leads to its owner', async () => {
+test('if a new party’s phone number is already saved, the form offers the party with that number', async () => {
   const onDone = vi.fn()
   answers['POST /parties'] = refusal(409, 'party_phone_exists')
   await show(<PartyForm onDone={onDone} />)
@@ -167,7 +167,7 @@ const choosePhoto = () =>
       }),
   )
 
-test('a photo of a card fills what is missing, and the notes once', async () => {
+test('a photo of an identity card fills only empty fields, and is added to the notes only once', async () => {
   mockPictures()
   const card = {
     cnic: '35202-1234567-1',
@@ -190,7 +190,7 @@ test('a photo of a card fills what is missing, and the notes once', async () => 
   expect(value(/^Note/)).toBe('Old customer · S/O Akram Raza · CNIC valid till 01.03.2020 (expired)')
 })
 
-test('a card that neither server nor device can read changes nothing and says so', async () => {
+test('if neither server nor device can read an identity card, an error is shown and nothing is filled in', async () => {
   const onRead = vi.fn()
   canReadPhotos = true
   answers['POST /ai/read-photo'] = refusal(502, 'ai_failed')
@@ -206,7 +206,7 @@ function Picker() {
   return <PartyPicker label="party.name" kind="supplier" value={party} onChange={setParty} />
 }
 
-test('a new person is saved once the search for his name has ended, and found nobody', async () => {
+test('a new party is saved only after the search for its name has ended without a match', async () => {
   await show(<PartyForm initialValues={{ incompleteNumber: '4567' }} onDone={() => {}} />)
   screen.getByText(/4567.* is no whole number/)
   people = [{ ...ali, name: 'Sajid Butt' }]
@@ -224,7 +224,7 @@ test('a new person is saved once the search for his name has ended, and found no
   await waitFor(() => expect(asked('POST')).toMatchObject([{ body: { name: 'Zubair' } }]))
 })
 
-test('the picker chooses, gives back, and starts a new person as what it looks for', async () => {
+test('the party picker keeps its search text after "Change", and uses it as the name of a new party', async () => {
   let reachEnd = (_: object[]) => {}
   vi.stubGlobal(
     'IntersectionObserver',
@@ -240,7 +240,7 @@ test('the picker chooses, gives back, and starts a new person as what it looks f
   act(() => reachEnd([{ isIntersecting: true }]))
   screen.getByText('Ali 8')
   write(/Name, phone or CNIC/, 'Ali')
-  // Everybody is searched, the dealers first: a customer may sell, too.
+  // The search covers all parties and lists dealers first, because customers can sell to the shop, too.
   await waitFor(() => expect(lists()).toEqual(['?kind=supplier', '?q=Ali&first=supplier']))
   await press(/Ali 2/)
   expect(screen.queryByText('Ali 7')).toBeNull()
@@ -255,7 +255,7 @@ test('the picker chooses, gives back, and starts a new person as what it looks f
   expect(sheet.getByLabelText<HTMLInputElement>(/^Name/).value).toBe('Ali')
 })
 
-test('what is known of each namesake tells him from the others', async () => {
+test('in the party picker, parties with the same name are shown with the details that distinguish them', async () => {
   const place = { city: 'Lahore', address: 'Gali 7, Ichhra' }
   const known: Partial<Party>[] = [
     place,
@@ -272,7 +272,7 @@ test('what is known of each namesake tells him from the others', async () => {
   )
 })
 
-test('a new person of a saved name may be the one who is saved', async () => {
+test('the form for a new party offers existing parties whose names sound the same, also in Urdu', async () => {
   people = [
     { ...ali, name: 'Rana Mobile.', phone: null, city: 'Multan' },
     { ...ali, id: 'other', name: 'Rana' },
@@ -286,7 +286,7 @@ test('a new person of a saved name may be the one who is saved', async () => {
   expect(onDone).toHaveBeenCalledWith(people[0])
 })
 
-test('a person’s page: his balance, and the khata with the latest entry first', async () => {
+test('a party’s page shows the balance, and the khata with the latest entry first', async () => {
   const sale = {
     ...entry,
     balance: 20_000,
@@ -310,7 +310,7 @@ test('a person’s page: his balance, and the khata with the latest entry first'
   expect(screen.getAllByRole('button', { name: /^Print receipt/ })).toHaveLength(1)
 })
 
-test('a payment is corrected where the owner sees it; one that is undone is not', async () => {
+test('the owner can edit a payment on the party’s page, unless it was reversed', async () => {
   const undone = { ...entry, entry_id: '2', document_id: 'pay2', memo: 'PAY-2', reversed: true }
   statement = [undone, entry]
   answers['GET /payments'] = ({ query }) => [aRecord(Payment, { id: query.id, no: 'PAY-1', amount: 5_000 })]
@@ -324,7 +324,7 @@ test('a payment is corrected where the owner sees it; one that is undone is not'
   expect(screen.queryByRole('button', { name: /^Edit PAY-2/ })).toBeNull()
 })
 
-test('a salesman prints a payment and does not correct it', async () => {
+test('a salesman can print the receipt of a payment, but can’t edit the payment', async () => {
   statement = [entry]
   vi.stubGlobal('open', () => null)
   await open('/parties/ali', 'salesman')
@@ -334,14 +334,14 @@ test('a salesman prints a payment and does not correct it', async () => {
   expect(screen.queryByRole('button', { name: /^Edit PAY/ })).toBeNull()
 })
 
-test('a history that can’t be read is not called empty', async () => {
+test('a khata that fails to load shows an error instead of "Nothing found"', async () => {
   answers['GET /ledger/parties/:id/statement'] = refusal(500, 'broken')
   await open('/parties/ali')
   await screen.findByText('English broken')
   expect(screen.queryByText('Nothing found')).toBeNull()
 })
 
-test('a deleted person’s page gives way to the list; a refusal stays in the sheet', async () => {
+test('after a party is deleted, the party list opens; if the deletion is rejected, an error is shown', async () => {
   answers['DELETE /parties/:id'] = refusal(409, 'party_balance_open')
   await open('/parties/ali')
   await screen.findByRole('heading', { level: 1 })
@@ -353,7 +353,7 @@ test('a deleted person’s page gives way to the list; a refusal stays in the sh
   expect(screen.getByTestId('address').textContent).toBe('/parties')
 })
 
-test('only a shop without any people is told to add its first', async () => {
+test('"No parties yet" is shown only without a filter', async () => {
   people = []
   await show(null, '/parties')
   expect(screen.getAllByText(/^No parties yet/)).not.toEqual([])

@@ -45,7 +45,7 @@ function BackButton() {
   return <button type="button" aria-label="Back" onClick={() => navigate(-1)} />
 }
 
-test('ready phones stand first, and a job without a bill shows its estimate', async () => {
+test('ready phones are listed first, and a repair without a bill shows its estimate', async () => {
   const row = (id: string, more: Partial<RepairRow>) =>
     aRecord(RepairRow, { id, device_desc: `Phone ${id}`, ...more })
   mockServer({
@@ -65,12 +65,12 @@ test.each([
   { status: 'received', says: /Likely cost\D*5,000/ },
   { status: 'delivered', says: /Total\D*0\D/ },
   { status: 'returned_unrepaired', says: /Total\D*0\D/ },
-] as const)('a job without a bill, $status, says $says', async ({ status, says }) => {
+] as const)('a repair with status $status and no bill shows $says', async ({ status, says }) => {
   await openJob({ status, estimate: 5_000 })
   expect(screen.getByTestId('repair-bill').textContent).toMatch(says)
 })
 
-test('what was paid for a phone that was given back says that the advance is part of it', async () => {
+test('the bill of a delivered repair says that the paid amount includes the advance', async () => {
   await openJob({ status: 'delivered', total: 8_000, advance: 3_000, paid: 7_000 })
   expect(screen.getByTestId('repair-bill').textContent).toMatch(/− 3,000Paid, with the advance\D*7,000/)
 })
@@ -78,19 +78,16 @@ test('what was paid for a phone that was given back says that the advance is par
 test.each([
   { is: 'owed by the customer', job: { due: 500, credit: 0 }, says: 'Rs. 500 is still open' },
   { is: 'owed to the customer', job: { due: 0, credit: 700 }, says: 'owes the customer Rs. 700' },
-])(
-  'what is $is after the phone was given back comes first, with the way to his khata',
-  async ({ job, says }) => {
-    await openJob({ status: 'delivered', total: 3_000, ...job })
-    const [first] = screen.getAllByRole('button', { name: /khata|Undo/ })
-    expect(document.body.textContent).toContain(says)
-    expect(first!.textContent).toBe('Open the khata')
-    await tap(first!)
-    expect(screen.getByTestId('address').textContent).toBe('/parties/zain')
-  },
-)
+])('a delivered repair shows the amount $is, with a button to his khata', async ({ job, says }) => {
+  await openJob({ status: 'delivered', total: 3_000, ...job })
+  const [first] = screen.getAllByRole('button', { name: /khata|Undo/ })
+  expect(document.body.textContent).toContain(says)
+  expect(first!.textContent).toBe('Open the khata')
+  await tap(first!)
+  expect(screen.getByTestId('address').textContent).toBe('/parties/zain')
+})
 
-test('of the bill for the shop’s own phone it is told what raises no cost', async () => {
+test('the bill for the shop’s own phone shows which amount doesn’t raise the phone’s cost', async () => {
   const parts = [
     { description: 'Glass', accessory_id: null, qty: 2, unit_price: 1_000 },
     { description: 'Battery', accessory_id: 'battery', qty: 1, unit_price: 900 },
@@ -106,7 +103,7 @@ test.each([
   { books: { qty: 0, fitted: 1 }, isAsked: true },
   { books: { qty: 1, fitted: 1 }, isAsked: false },
 ])(
-  'before the shop’s own phone is back on the shelf, the purchase of its part is asked for: $isAsked',
+  'returning the shop’s own phone from repair asks for the purchase of a part missing from stock: $isAsked',
   async ({ books, isAsked }) => {
     const parts = [{ description: 'Battery', accessory_id: 'battery', qty: 1, unit_price: 900 }]
     const items = [
@@ -121,7 +118,7 @@ test.each([
   },
 )
 
-test('a form that stood open overnight still promises the phone for tomorrow', async () => {
+test('a repair form left open overnight still suggests tomorrow as the promised date', async () => {
   mockServer()
   await openScreen(<NewRepairPage />)
   const isTomorrow = () => [
@@ -136,7 +133,7 @@ test('a form that stood open overnight still promises the phone for tomorrow', a
   expect(isTomorrow()).toEqual(['Tomorrow', dayAfter])
 })
 
-test('a repair that could not be saved is still in its form after a sale, and keeps its key', async () => {
+test('a repair that couldn’t be saved keeps its input while the user visits the sale page', async () => {
   vi.spyOn(window, 'open').mockReturnValue(null)
   const requests = mockServer({
     'GET /parties': [aParty()],
@@ -175,7 +172,7 @@ test('a repair that could not be saved is still in its form after a sale, and ke
   expect(second!.headers['idempotency-key']).toBe(first!.headers['idempotency-key'])
 })
 
-test('who returns to the form before the answer came is led to the repair, which is sent to its lab once', async () => {
+test('returning to the form while a repair is being saved opens the saved repair, sent to its lab only once', async () => {
   vi.spyOn(window, 'open').mockReturnValue(null)
   let answer = (_: { id: string; no: string }) => {}
   const requests = mockServer({
@@ -202,7 +199,7 @@ test('who returns to the form before the answer came is led to the repair, which
   await tap(button('Screen'))
   await tap(screen.getByText('Outside lab / technician'))
   await tap(button(/^Chip Masters/))
-  // Don't wait for the answer.
+  // Save, leave the form and return to it before the server has answered.
   for (const find of [() => button(/^Save and print/), () => screen.getByText('Sell'), () => button('Back')])
     await act(async () => void fireEvent.click(find()))
   await screen.findByLabelText(/^Phone name/)
@@ -211,7 +208,7 @@ test('who returns to the form before the answer came is led to the repair, which
   expect(writes(requests).map(({ address }) => address)).toEqual(['POST /repairs', 'POST /repairs/:id/lab'])
 })
 
-test('when the sending to the lab fails, Save repeats only the sending', async () => {
+test('if sending a new repair to the lab fails, Save repeats only this step and creates no second repair', async () => {
   vi.spyOn(window, 'open').mockReturnValue(null)
   let tries = 0
   const requests = mockServer({
@@ -283,17 +280,20 @@ test.each([
   },
   { whose: 'somebody whose khata pays', job: { total: 300, khata: 500 }, paid: 0, says: /owes .* Rs. 200/ },
   { whose: 'the shop itself', job: { total: 3_000, party_id: null }, paid: 0, says: /outside technician/ },
-])('giving back the phone of $whose', async ({ job, typed, paid, says }) => {
-  const giveBack = job.party_id === null ? /^Back from repair/ : /^Give back/
-  const requests = await openJob(job)
-  await tap(button(giveBack))
-  if (typed) typeText(screen.getByLabelText('Taken now'), typed)
-  within(screen.getByRole('dialog')).getByText(says)
-  await tap(button(giveBack))
-  expect(writes(requests).map(({ body }) => body)).toMatchObject([{ paid }])
-})
+])(
+  'delivery books the amount paid now and shows what happens to the difference: $whose',
+  async ({ job, typed, paid, says }) => {
+    const giveBack = job.party_id === null ? /^Back from repair/ : /^Give back/
+    const requests = await openJob(job)
+    await tap(button(giveBack))
+    if (typed) typeText(screen.getByLabelText('Taken now'), typed)
+    within(screen.getByRole('dialog')).getByText(says)
+    await tap(button(giveBack))
+    expect(writes(requests).map(({ body }) => body)).toMatchObject([{ paid }])
+  },
+)
 
-test('who gives the phone back is asked for the part that a colleague has put on the bill meanwhile', async () => {
+test('the amount to take on delivery includes a part that a colleague has just added to the bill', async () => {
   let total = 6_000
   await openJob(
     {},
@@ -307,7 +307,7 @@ test('who gives the phone back is asked for the part that a colleague has put on
   await vi.waitFor(() => expect(screen.getByLabelText<HTMLInputElement>('Taken now').value).toBe('7,800'))
 })
 
-test('if another till has used the customer’s money, the next tap takes what he pays now', async () => {
+test('if another till has used the customer’s khata credit, delivery asks him for the full amount', async () => {
   let khata = 500
   const requests = await openJob(
     {},
@@ -332,7 +332,7 @@ test('if another till has used the customer’s money, the next tap takes what h
   ])
 })
 
-test('if the answer is lost, nobody asks the customer for the money on his khata that has paid the repair', async () => {
+test('a delivery retried after a lost answer sends the same amounts, though the khata credit is used by now', async () => {
   let isGiven = false
   const requests = await openJob(
     {},
@@ -364,13 +364,13 @@ test('if the answer is lost, nobody asks the customer for the money on his khata
 test.each([
   { customer: 'has no debts', khata: 0, says: 'owes the customer Rs. 1,500' },
   { customer: 'owes 16,500', khata: -16_500, says: 'Rs. 1,500 that the customer paid is taken off' },
-])('when a repair fails, it is told where the advance goes of a customer who $customer', async (repair) => {
+])('a failed repair shows what happens to the advance of a customer who $customer', async (repair) => {
   await openJob({ status: 'in_progress', advance: 1_500, khata: repair.khata })
   await tap(button('Could not fix'))
   expect(screen.getByRole('dialog').textContent).toContain(repair.says)
 })
 
-test('a repair without an advance is given up by one tap', async () => {
+test('a repair without an advance is marked as failed with one tap', async () => {
   const requests = await openJob({ status: 'in_progress' })
   await tap(button('Could not fix'))
   expect(writes(requests).map(({ path, body }) => [path, body])).toEqual([
@@ -378,7 +378,7 @@ test('a repair without an advance is given up by one tap', async () => {
   ])
 })
 
-test('if the answer is lost after a repair failed, the shop still owes the customer no more than his khata says', async () => {
+test('if the answer to "Could not fix" is lost, the shop’s debt stays the advance minus the customer’s debt', async () => {
   let isGiven = false
   await openJob(
     {},
@@ -404,7 +404,7 @@ test('if the answer is lost after a repair failed, the shop still owes the custo
   expect(screen.getByRole('dialog').textContent).toContain('owes the customer Rs. 700')
 })
 
-test('a phone is back from its lab with what the lab charges, and what it was paid of that', async () => {
+test('a phone’s return from the lab saves the lab’s price and the part of it that is paid now', async () => {
   const at_lab = aRecord(LabTrip, { id: 'trip', lab_party_id: 'chip', quoted_cost: 1_200 })
   const requests = await openJob(
     { status: 'in_progress', at_lab, trips: [at_lab] },
@@ -419,7 +419,7 @@ test('a phone is back from its lab with what the lab charges, and what it was pa
   ])
 })
 
-test('who repairs it can be chosen until it is ready', async () => {
+test('the technician of a received repair can be chosen', async () => {
   const answers = {
     'GET /repairs/technicians': [{ id: 'usman', name: 'Usman' }],
     'PATCH /repairs/:id': undefined,
@@ -433,13 +433,13 @@ test('who repairs it can be chosen until it is ready', async () => {
   )
 })
 
-test('a technician is offered no giving back', async () => {
+test('a technician can’t deliver a repair or edit its bill', async () => {
   await openJob({}, {}, 'technician')
   screen.getByTestId('repair-bill')
   expect(screen.queryByRole('button', { name: /^Give back|^Parts and/ })).toBeNull()
 })
 
-test('a bill whose parts are refused makes no phone ready', async () => {
+test('"It is fixed" saves status and parts in one request, and needs a name for each part with a price', async () => {
   const parts = [
     { description: 'Glass', accessory_id: null, qty: 0, unit_price: 200 },
     { description: '', accessory_id: null, qty: 1, unit_price: 0 },
@@ -453,13 +453,13 @@ test('a bill whose parts are refused makes no phone ready', async () => {
   await screen.findByText('English repair_closed')
   expect(writes(requests)).toMatchObject([{ body: { parts: [{ ...parts[0], qty: 1 }], status: 'repaired' } }])
 
-  // A price without a name would be lost, and with it what the customer was told.
+  // A part with a price but no name wouldn't be saved, and the bill would be lower than the price that the customer was told.
   await tap(button('+ Part'))
   typeText(screen.getAllByLabelText('Price').at(-1)!, '500')
   expect([button('Save'), button(/^It is fixed/)].map(isDisabled)).toEqual([true, true])
 })
 
-test('“It is fixed” whose answer was lost is sent again by the same tap', async () => {
+test('after a lost answer, "It is fixed" sends the same request again', async () => {
   let status: RepairJob['status'] = 'received'
   const requests = await openJob(
     {},
@@ -474,7 +474,7 @@ test('“It is fixed” whose answer was lost is sent again by the same tap', as
   )
   await tap(button(/^It is fixed/))
   await tap(button(/^It is fixed/))
-  // The page behind knows by now that it is ready.
+  // The page behind the dialog already shows the repair as ready.
   await screen.findByRole('button', { name: /^Give back to customer/, hidden: true })
   await tap(button(/^It is fixed/))
   expect(screen.queryByRole('dialog')).toBeNull()
@@ -485,7 +485,7 @@ test('“It is fixed” whose answer was lost is sent again by the same tap', as
   ])
 })
 
-test('an item from stock takes the place of the row whose name is being typed', async () => {
+test('an item picked from stock fills the part row being typed, and stays linked if the row is renamed', async () => {
   const mic = aRecord(ItemRow, { id: 'mic', name: 'Mic', words: 'mic', price: 200, qty: 3 })
   const requests = await openJob({ status: 'received' }, { 'GET /accessories': [mic] })
   await tap(button(/^It is fixed/))
@@ -494,7 +494,7 @@ test('an item from stock takes the place of the row whose name is being typed', 
   await tap(button(/Mic \(3\)/))
   expect(screen.queryByText('From stock: Mic')).toBeNull()
   typeText(screen.getByLabelText('Part'), 'Speaker')
-  // The mic still leaves the stock for this part, so the row says so.
+  // This part still takes the mic out of the stock, so the row shows the item.
   screen.getByText('From stock: Mic')
   await tap(button('+ Part'))
   typeText(screen.getAllByLabelText('Part').at(-1)!, 'Cleaning')
@@ -505,7 +505,7 @@ test('an item from stock takes the place of the row whose name is being typed', 
   ])
 })
 
-test('parts join a repair’s bill by scan, and a code that is none of them leads nowhere', async () => {
+test('scanned parts are added to a repair’s bill, while ambiguous codes and document numbers are ignored', async () => {
   installScanListener()
   const panel = aRecord(ItemRow, { id: 'panel', name: 'Panel', sku: 'PANEL-01', price: 900, qty: 3 })
   const flexes = ['Old', 'New'].map((variant) =>
@@ -523,12 +523,12 @@ test('parts join a repair’s bill by scan, and a code that is none of them lead
   ])
   expect(held('Qty').at(-1)).toBe('2')
 
-  // Two items have this code, so it adds neither of them.
+  // Two items share this code, so the scan adds neither of them.
   await scan('6953156306300')
   expect(held('Part')).toEqual(['Cleaning', 'Panel'])
 })
 
-test('what another has changed on the bill meanwhile is not overwritten, also by a second try', async () => {
+test('another user’s changes to a repair’s bill aren’t overwritten, even by a second attempt to save', async () => {
   let job = aRecord(RepairJob, { id: 'job', party_id: 'zain' })
   const seen = job.parts_token
   const requests = await openJob(
@@ -549,7 +549,7 @@ test.each([
   },
   { kept: '{"size":"a4","fields":["lock","no"]}', asks: 'copies=1&fields=no,imei&size=a4' },
 ])(
-  'the sticker starts from $kept, and keeps its choices also when the print fails',
+  'the sticker options start from the stored value $kept, and are stored even if printing fails',
   async ({ kept, asks }) => {
     vi.spyOn(window, 'open').mockReturnValue(null)
     localStorage.setItem('veltora.repairStickerPrefs', kept)
@@ -563,7 +563,7 @@ test.each([
 )
 
 test.each([true, false])(
-  'the link has the public address, and is "Copied" only when it was: %s',
+  'the status link uses the public URL, and "Copied" appears only if copying worked: %s',
   async (works) => {
     document.execCommand = () => works
     await openJob({ status_token: 'abc', public_url: 'https://shop.example' })
@@ -578,7 +578,7 @@ test.each([
   { when: 'the link is unknown', fails: refusal(404, 'not_found'), isGone: true },
   { when: 'there is no connection', fails: dropConnection, isGone: false },
   { when: 'the server is in trouble', fails: refusal(500, 'server_error'), isGone: false },
-])('the customer is told that his link is not valid when $when: $isGone', async ({ fails, isGone }) => {
+])('the repair status page says that the link is not valid if $when: $isGone', async ({ fails, isGone }) => {
   mockServer({ 'GET /public/repair/:token': fails })
   await openScreen(
     <Routes>
@@ -593,7 +593,7 @@ test.each([
   mockServer({ 'GET /public/repair/:token': aRecord(PublicRepairStatus, { device: 'Oppo A57' }) })
   await tap(within(screen.getByTestId('load-error')).getByRole('button'))
   await screen.findByText(/Oppo A57/)
-  // He comes back to the page a day later.
+  // The customer returns to the open page after the repair has become ready.
   mockServer({
     'GET /public/repair/:token': aRecord(PublicRepairStatus, { device: 'Oppo A57', status: 'repaired' }),
   })

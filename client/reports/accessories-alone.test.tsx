@@ -29,7 +29,7 @@ test.each([
   ['purchase', <PurchaseWizard key="" />, /phone/i],
   ['choice of reports', <ReportTabs key="" initialTab="top" />, /Old stock/],
   ['choice of reports', <ReportTabs key="" initialTab="top" />, /Estimate/],
-])('the %s says nothing of phones to a shop of accessories alone', async (_, page, words) => {
+])('the %s hides phone-related texts in a shop that sells only accessories', async (_, page, words) => {
   mockServer({
     'GET /reports/day': aRecord(DayReport, {}),
     'GET /reports/overview': aRecord(BusinessOverview, { show_cost: false }),
@@ -41,7 +41,7 @@ test.each([
   expect(container.textContent).not.toMatch(words)
 })
 
-test('phones that it sold before it gave them up are still counted', async () => {
+test('the day report still counts phones sold before the shop stopped trading them', async () => {
   mockServer({ 'GET /reports/day': aRecord(DayReport, { phones_sold: 2 }) })
   const { container } = await openScreen(<DayReportPage />)
   tradeAccessoriesAlone()

@@ -18,7 +18,7 @@ test.each([
   [topicPaths.used, <LandingPage key="used" />],
   ['/printer-guide', <PrinterGuidePage key="printers" />],
   ['/fbr-guide', <FbrGuidePage key="fbr" />],
-])('%s finds a text for every entry of its lists', async (address, page) => {
+])('the page %s has no missing texts or unfilled placeholders', async (address, page) => {
   mockServer()
   const { container } = await openScreen(page, 'owner', address)
   expect(container.querySelectorAll('h2').length).toBeGreaterThan(7)
@@ -33,16 +33,19 @@ test.each([
     chats: ['923001234567', '923001234567'],
     apps: ['/app.apk'],
   },
-])('only what the provider has is offered: $whatsapp, app $android_app', async ({ chats, apps, ...info }) => {
-  mockServer({ 'GET /public/info': info })
-  await openScreen(<LandingPage />)
-  expect(links('https://wa.me/').map((link) => /\d+/.exec(link!)?.[0])).toEqual(chats)
-  expect(links('/app.apk')).toEqual(apps)
-  expect(screen.queryAllByText('Android app')).toHaveLength(apps.length)
-  expect(links('tel:')).toEqual([])
-})
+])(
+  'the landing page offers only what the provider has: WhatsApp $whatsapp, app $android_app',
+  async ({ chats, apps, ...info }) => {
+    mockServer({ 'GET /public/info': info })
+    await openScreen(<LandingPage />)
+    expect(links('https://wa.me/').map((link) => /\d+/.exec(link!)?.[0])).toEqual(chats)
+    expect(links('/app.apk')).toEqual(apps)
+    expect(screen.queryAllByText('Android app')).toHaveLength(apps.length)
+    expect(links('tel:')).toEqual([])
+  },
+)
 
-test('a screenshot opens large and leaves its card closed; a tap on the picture does not close it', async () => {
+test('an enlarged screenshot closes by Escape or a tap beside the picture, and doesn’t open its card', async () => {
   mockServer()
   await openScreen(<LandingPage />)
   const guide = screen.getByTestId('landing-guide')
@@ -57,7 +60,7 @@ test('a screenshot opens large and leaves its card closed; a tap on the picture 
   expect(guide.querySelector('details[open]')).toBeNull()
 })
 
-test('a request goes as it was typed, and a refused one keeps its fields', async () => {
+test('a rejected shop request keeps its input and can be sent again', async () => {
   const sent: unknown[] = []
   mockServer({
     'POST /public/shop-requests': ({ body }) =>
@@ -83,7 +86,7 @@ test('a request goes as it was typed, and a refused one keeps its fields', async
 })
 
 test.each(['en', 'roman', 'ur'] as const)(
-  'the FBR guide gives each step to the same hands in %s',
+  'each step of the FBR guide is assigned to the same people in %s',
   async (language) => {
     switchLanguage(language)
     await openScreen(<FbrGuidePage />)
@@ -95,7 +98,7 @@ test.each(['en', 'roman', 'ur'] as const)(
 test.each([
   { isSignedIn: true, back: '/more/settings' },
   { isSignedIn: false, back: '/welcome' },
-])('a guide in a new tab leads back to $back', async ({ isSignedIn, back }) => {
+])('the Back button of a guide opened in a new tab leads to $back', async ({ isSignedIn, back }) => {
   await openScreen(
     <>
       <PrinterGuidePage />
@@ -108,7 +111,7 @@ test.each([
   expect(screen.getByTestId('address').textContent).toBe(back)
 })
 
-test('a guide leads only the owner to the settings', async () => {
+test('the printer guide shows a salesman no link to the settings', async () => {
   await openScreen(<PrinterGuidePage />, 'salesman')
   expect(screen.queryByTestId('pg-to-settings')).toBeNull()
 })

@@ -6,7 +6,7 @@ interface Tree {
   [key: string]: Leaf | Tree
 }
 
-// The files themselves: the packed dictionary would fill a missing Roman Urdu text with the English one.
+// Read the source files, because the packed dictionary replaces a missing Roman Urdu text by the English one.
 const files = import.meta.glob<Tree>('./*.json', { eager: true, import: 'default' })
 const rows = Object.entries(files).flatMap(([file, tree]) => listRows(tree, file.slice(2, -'.json'.length)))
 
@@ -17,7 +17,7 @@ function listRows(tree: Tree, path: string): { key: string; texts: Leaf }[] {
   })
 }
 
-/** The help notes in the same form: they stand in one folder a language. */
+/** The help notes, in the same form as the texts. Each language has its own folder of help notes. */
 const helpFiles = import.meta.glob<object>('../help/*/*.json', { eager: true, import: 'default' })
 const notes = Object.entries(helpFiles).flatMap(([file, english]) => {
   const [, topic] = /\/en\/(\w+)\.json$/.exec(file) ?? []
@@ -35,7 +35,7 @@ const notes = Object.entries(helpFiles).flatMap(([file, english]) => {
   }))
 })
 
-/** Names, codes, and what somebody could type. */
+/** Keys of texts that can be the same in every language: names, codes and examples of input. */
 const mayBeAlike = /Ph(\.|$)|\.example$|^landing\.site\.|^fguide\.s5\.r\./
 const urduLetter = /[\u0600-\u06ff]/
 
@@ -64,15 +64,15 @@ test.each<[string, (texts: Leaf, key: string) => boolean]>([
 
 const wordsOf = (text: string) => text.split(/[ /]+/)
 
-test('the trade words that end an English label are known ones, and Urdu labels say them by themselves', () => {
+test('a trade term in brackets after an English label is a known one, and Urdu labels have none', () => {
   const english = new Set(rows.flatMap(({ texts }) => wordsOf(texts[0].replace(/\(.*\)/, '').toLowerCase())))
   const known = [...glossTerms].flatMap(wordsOf).filter((word) => !english.has(word))
-  // Misspelt, such a word would be drawn as large as the label.
+  // The screens recognise a trade term by its spelling. A misspelt term would be shown as large as the label.
   const misspelt = rows.filter(({ texts: [label] }) => {
     const [, inBrackets = ''] = /\(([^()]+)\)$/.exec(label) ?? []
     return wordsOf(inBrackets).some((word) => known.includes(word)) && !splitGloss(label).term
   })
-  // These two are questions of their own, not another word for the label.
+  // In these two labels, the brackets contain a question, not a trade term.
   expect(misspelt.map(({ key }) => key)).toEqual(['loan.toShop', 'loan.whichShop'])
   const glossed = (language: 1 | 2) => rows.filter(({ texts }) => splitGloss(texts[language]).term)
   expect(glossed(1).map(({ key }) => key)).toEqual(['acct.t.customers', 'acct.t.suppliers'])

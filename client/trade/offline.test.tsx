@@ -10,7 +10,7 @@ import { openScreen } from '../testing/screen.tsx'
 import { mockServer } from '../testing/server.ts'
 import { SaleWizard } from './sale/SaleWizard.tsx'
 
-test('what sales, purchases, payments and expenses are entered with is the last to leave a full device', async () => {
+test('if storage is full, cached data for entering sales, purchases, payments and expenses is dropped last', async () => {
   mockServer()
   const ignore = () => {}
   await openScreen(
@@ -22,7 +22,8 @@ test('what sales, purchases, payments and expenses are entered with is the last 
       <ExpensesPage />
     </>,
   )
-  // Of what may go the smallest goes last, so behind it stands all that a full device gives up.
+  // Answers that aren't needed offline are stored last, the smallest of them first. So all paths after this one may be dropped if
+  // storage is full.
   queryCache.setQueryData(['shop', 'smallest'], 0)
   cachePersister.save()
   const names = readFromLocalStorage<{ queries: { queryKey: string[] }[] }>(cachedAnswersKey)!.queries.map(

@@ -4,9 +4,10 @@ import { translateAccountName, translateLoggedName } from './account-names.ts'
 test.each([
   ['Cash (galla)', 'گلہ'],
   ['Meezan Bank', 'Meezan Bank'],
-  // The invisible characters keep the order of Latin names, too: read from right to left, the money goes from HBL to the galla.
+  // The invisible characters keep names in Latin letters in the right order: read from right to left, the money goes from HBL to
+  // the galla.
   ['HBL → Cash (galla)', '\u2067\u2068HBL\u2069 ← \u2068گلہ\u2069\u2069'],
-])('%s is read in Urdu as %s', (text, ur) => {
+])('the account name "%s" is shown in Urdu as "%s"', (text, ur) => {
   expect(translateAccountName(text)).toEqual({ en: text, ur })
 })
 
@@ -14,6 +15,6 @@ test.each([
   ['cash_account', 'Easypaisa', 'ایزی پیسہ'],
   ['party', 'Easypaisa', 'Easypaisa'],
   ['device', 'Galaxy A54 → Galaxy A55', 'Galaxy A54 → Galaxy A55'],
-])('the log of a %s says %s in Urdu as %s', (entity, ref, ur) => {
+])('the activity log of a %s shows "%s" in Urdu as "%s"', (entity, ref, ur) => {
   expect(translateLoggedName({ action: 'update', entity }, ref).ur).toBe(ur)
 })

@@ -22,7 +22,7 @@ test.each([
   [285_500, { lakh: '' }, '285T5H'],
   [285_500, { lakh: '', thousand: '', hundred: '' }, '285500'],
   [4499.6, { style: 'digits', digits: [...'ابپتٹثجچحخ'], prefix: '<', postfix: '>' }, '<ٹثاا>'],
-] as [number, object, string][])('%d in the pattern %o reads %s', (rupees, own, code) => {
+] as [number, object, string][])('the price %d with the pattern %o is encoded as %s', (rupees, own, code) => {
   expect(encodeWithPattern(rupees, { ...pattern, ...own })).toBe(code)
 })
 
@@ -30,6 +30,6 @@ test.each([
   { rule: 'the built-in word', label_code_word: null, price_code: null, code: 'KHBBB' },
   { rule: 'its own word', label_code_word: 'MANGOFRUIT', price_code: null, code: 'OFMMM' },
   { rule: 'its pattern before its word', label_code_word: 'MANGOFRUIT', price_code: pattern, code: '45T' },
-])('a shop codes with $rule', ({ code, ...shop }) => {
+])('the price code of a shop uses $rule', ({ code, ...shop }) => {
   expect(encodePrice(45_000, shop)).toBe(code)
 })

@@ -75,7 +75,7 @@ test.each<
   expect(sumOf(sums.lines, (line) => toPaisa(line.discount))).toBe(toPaisa(sums.discount))
 })
 
-test('without tax each line takes whole rupees of a discount, so that no return hands out paisa', () => {
+test('without tax, a discount is divided among the lines in whole rupees, so that refunds have no paisa', () => {
   const sale = { units: [{ price: 1_100 }, { price: 2_350 }], misc: [one(700)], discount: 100, tax_rate: 0 }
   expect(calculateSaleTotals(sale).lines.map((line) => line.net_total)).toEqual([1_074, 2_293, 683])
 })
@@ -87,7 +87,7 @@ const soldAt = (tax_rate: number, tax_inclusive: boolean, goods = {}) => ({
 const wasTaxed = (...lines: EditedSale['lines']) => ({ edited: { tax_rate: 18, lines } })
 const phone = { device_id: 'a15' }
 const cable = { accessory_id: 'cable' }
-/** A line of the saved bill that isn't a unit. In the edit, the line that replaces it has the fields of `continues`. */
+/** A line of the saved bill with an item or typed goods. In the edit, the line that replaces it has the fields of `continues`. */
 const soldLine = (id: string, goods = {}) => ({ ...goods, id })
 const continues = (sold_line_id: string) => ({ sold_line_id })
 
@@ -195,7 +195,7 @@ test.each<
   })
 })
 
-test('a lot of which one came back is the same to the paisa in an edit that touches no amount', () => {
+test('after a partial return, editing a bill without new amounts keeps every line to the paisa', () => {
   const units = Array.from({ length: 19 }, (_, at) => ({ device_id: `phone ${at}`, price: 33_000 }))
   const sold = calculateSaleTotals({ units, misc: [], discount: 1000, tax_rate: 18 }).lines.slice(0, -1)
   const lines = sold.map(({ amount, rate, inclusive, ...line }, at) => ({
@@ -259,7 +259,7 @@ test.each([
   expect(total).toBe(sumOf(landed, (part) => part))
 })
 
-test('the last installment takes what is left, and short months end early', () => {
+test('the last installment is the remaining amount, and a due day of 31 becomes the last day of short months', () => {
   const financed_paisa = 5_000_000
   const plan = {
     financed_paisa,

@@ -5,24 +5,28 @@ import { findImeis } from './imeis.ts'
 import { phoneForApi } from './phones.ts'
 import { amountSpellings, countSpellings, daySpellings, phoneSpellings } from './spellings.ts'
 
-test.each(amountSpellings)('the amount %s is %s', (text, rupees) => expect(parseAmount(text)).toBe(rupees))
-test.each(countSpellings)('the count %s is %s', (text, count) => expect(parseAmount(text, 0)).toBe(count))
-test.each(phoneSpellings)('the number %s is stored as %s', (text, stored) =>
+test.each(amountSpellings)('the typed amount %s is read as %s', (text, rupees) =>
+  expect(parseAmount(text)).toBe(rupees),
+)
+test.each(countSpellings)('the typed count %s is read as %s', (text, count) =>
+  expect(parseAmount(text, 0)).toBe(count),
+)
+test.each(phoneSpellings)('the typed phone number %s is stored as %s', (text, stored) =>
   expect(phoneForApi(text)).toBe(stored),
 )
 
-test.each(daySpellings)('the day %s is %s', (text, day) => expect(parseDay(text)).toBe(day))
+test.each(daySpellings)('the typed date %s is read as %s', (text, day) => expect(parseDay(text)).toBe(day))
 test.each([
   ['20 hazar jazzcash', 20_000, 'jazzcash'],
   ['Ali ne 5000 diye', 5_000, 'ali ne diye'],
   ['Ali ne 3 din mein 5000 diye', undefined, undefined],
   ['0300 1234567, 0321 7654777', undefined, undefined],
-])('of %s the amount is %s, beside the words: %s', (text, amount, rest) => {
+])('the text "%s" contains the amount %s and the remaining words "%s"', (text, amount, rest) => {
   const found = findAmount(text)
   expect([found?.amount, found?.remainingText.replace(/ +/g, ' ')]).toEqual([amount, rest])
 })
 
-test('two numbers, or a name with one, are no phone number', () => {
+test('a text with two phone numbers, or with a name and a number, isn’t read as a phone number', () => {
   const texts = ['0300 1234567 / 0321 7654777', 'Ali 0300 1234567']
   expect(texts.map(phoneForApi)).toEqual(texts)
 })

@@ -8,11 +8,11 @@ test.each([
   ['PUR-000001 edited, replaced by PUR-000002', 'PUR-000001 میں ترمیم ہوئی، اس کی جگہ PUR-000002'],
   ['Entry deleted', 'اندراج ڈیلیٹ ہوا'],
   ['His photos were deleted', 'His photos were deleted'],
-])('a unit’s history says "%s" in Urdu as "%s"', (note, ur) => {
+])('a unit’s history shows "%s" in Urdu as "%s"', (note, ur) => {
   expect(translateUnitNote(note)).toMatchObject({ en: note, ur })
 })
 
-test('why a bill is not at FBR is read in every language, also where the Urdu was kept; what FBR says stays', () => {
+test('the reason why a bill isn’t at FBR is translated, but a message from FBR stays unchanged', () => {
   const { unclear } = authorityReasons
   expect(
     [unclear.en, unclear.ur, '0052 Bad HS code'].map((kept) => translateAuthorityReason(kept).roman),

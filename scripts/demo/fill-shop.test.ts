@@ -5,7 +5,7 @@ import { checkBooks } from '../../server/testing/books.ts'
 import { testApp } from '../../server/testing/shop.ts'
 import { fillShop } from './fill-shop.ts'
 
-test('some days in the demo shop leave books that agree, and a drawer that was never short', async () => {
+test('five generated days of the demo shop leave consistent books, and the cash drawer is never negative', async () => {
   const { staff } = await fillShop({ days: 5, openApp: async () => (await testApp()).app })
   const { active_shop_id } = await staff.owner.get<Me>('/me')
   await checkBooks(active_shop_id ?? '')

@@ -24,7 +24,7 @@ test.each([
     newer: ['2026-12-26-before-061', '2026-12-27'],
     outdated: ['2026-09-09-before-058'],
   },
-])('of the backups are kept: $rule', ({ days, newer, outdated }) => {
+])('the cleanup of old backups keeps $rule', ({ days, newer, outdated }) => {
   expect(listOutdatedBackups([...days, ...newer])).toEqual(outdated)
 })
 
@@ -43,7 +43,7 @@ async function openShop(name: string) {
   return {
     ...till,
     backUp: (settings = {}) => backUp(database, { ...environment, ...settings }),
-    /** Answers where it lies in the data folder. */
+    /** Returns the picture's path in the data folder. */
     async keepPicture() {
       const store = createFileStore(join(environment.DATA_DIR, 'files'))
       const path = await store.savePicture(till.shop, Buffer.from('\xff\xd8\xff picture', 'latin1'))
@@ -52,7 +52,7 @@ async function openShop(name: string) {
   }
 }
 
-test('a shop lives two nights, sells while its backup is made, and goes back to the first by putting it in its place', {
+test('a backup made while the shop sells is consistent, and restores the shop if it replaces the data folder', {
   timeout: 300_000,
 }, async () => {
   const shop = await openShop('data')
@@ -70,7 +70,7 @@ test('a shop lives two nights, sells while its backup is made, and goes back to 
   expect(sold.length).toBeGreaterThan(3)
   expect(await shop.backUp()).toBe(true)
 
-  // The next night finds what a power cut left of it, and a file that isn't its own.
+  // Before the next night, add a backup that a power cut has left unfinished, and a file of the owner.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
   const [first] = await readdir(backups)
   const second = shopDay(new Date(Date.now() - 4 * 3_600_000))
@@ -86,7 +86,7 @@ test('a shop lives two nights, sells while its backup is made, and goes back to 
   const restored = await openShop('data')
   const [{ no }] = await restored.ask('/sales?limit=1')
   const count = [evening, ...sold].indexOf(no) + 1
-  // Its moment is the one at which the copying ended: every bill until then, and its money.
+  // The backup contains every bill that was saved before the copying ended, and its money.
   expect(count).toBeGreaterThan(1)
   expect((await restored.ask('/ledger/accounts'))[0].balance).toBe(count * 300)
   expect((await restored.ask('/shop-audit/reconcile?preset=all_time')).ok).toBe(true)
@@ -95,7 +95,7 @@ test('a shop lives two nights, sells while its backup is made, and goes back to 
     expect(await readFile(join(folder, 'data', path))).toEqual(await readFile(join(folder, 'data-old', path)))
 })
 
-test('backups that a clock running ahead has made take no place of the nights after it', {
+test('backups dated in the future by a wrong clock get past dates, and don’t prevent later backups', {
   timeout: 300_000,
 }, async () => {
   const shop = await openShop('ahead')
@@ -110,13 +110,13 @@ test('backups that a clock running ahead has made take no place of the nights af
   await night('2031-03-07T12:00+05:00')
   const nights = ['2031-03-01', '2031-03-02', '2031-03-03', '2031-03-04']
   expect(await night('2031-03-04T12:00+05:00')).toEqual(nights)
-  // It has fallen back to the day on which the PC was built.
+  // The clock was reset to the day on which the PC was built.
   expect(await night('2015-01-01T12:00+05:00')).toEqual(['2015-01-01', ...nights])
   vi.useRealTimers()
   await closeTestApp()
 })
 
-test('the owner reads on his home screen that no backup could be made, until there is one', {
+test('the home screen reports a missing backup until one succeeds', {
   timeout: 300_000,
 }, async () => {
   const said = vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -134,7 +134,7 @@ test('the owner reads on his home screen that no backup could be made, until the
   await closeTestApp()
 })
 
-test('a release that changes the data copies it first, once however often it begins, and changes nothing where it can not', {
+test('an update backs up the data once before changing it, and changes nothing if the backup fails', {
   timeout: 300_000,
 }, async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
@@ -143,7 +143,7 @@ test('a release that changes the data copies it first, once however often it beg
   const step = '228_leftovers.sql'
   const { database } = await openTestApp({ DATA_DIR })
   await replaceByOldData(database)
-  // At first the step fails, because it can't remove a table that is in use.
+  // Let the migration fail at first: it can't drop a table that a view uses.
   await database.transaction((tx) => tx.script('create view in_use as select * from kept_part'))
   const isChanged = async (settings: Record<string, string>) => {
     const { database } = await openTestApp({ DATA_DIR, ...settings })
@@ -161,7 +161,7 @@ test('a release that changes the data copies it first, once however often it beg
   const copies = await readdir(backups)
   expect(copies).toEqual([expect.stringMatching(/^\d{4}-\d\d-\d\d-before-225$/)])
 
-  // What lies there is the data before the change: another start from it makes the change again.
+  // The backup contains the data before the update, so a server that starts with this data runs the update again.
   const again = join(folder, 'again')
   await openTestApp({ DATA_DIR: join(backups, copies[0]!), BACKUP_DIR: again })
   expect(await readdir(again)).toEqual(copies)

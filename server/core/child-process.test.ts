@@ -14,13 +14,16 @@ test.each([
   },
   { script: 'that never ends', does: 'for (;;);', outcome: ChildLimitExceeded },
   { script: 'with a fault', does: 'sendResult(input.not.there)', outcome: /input\.not/ },
-])('a script $script harms nobody', async ({ does, outcome }) => {
-  const folder = await mkdtemp(join(tmpdir(), 'veltora-aside-'))
-  const script = pathToFileURL(join(folder, 'script.mjs'))
-  const inner = JSON.stringify(new URL('child-process.mjs', import.meta.url).href)
-  await writeFile(script, `import { sendResult, input } from ${inner}\n${does}`)
-  const answer = runInChildProcess(script, { bytes: Buffer.from('abc') }, { megabytes: 30, seconds: 5 })
-  if (typeof outcome === 'number') expect(await answer).toBe(outcome)
-  else await expect(answer).rejects.toThrow(outcome)
-  await rm(folder, { recursive: true })
-})
+])(
+  'a script $script ends with its result or an error, and the server keeps running',
+  async ({ does, outcome }) => {
+    const folder = await mkdtemp(join(tmpdir(), 'veltora-aside-'))
+    const script = pathToFileURL(join(folder, 'script.mjs'))
+    const inner = JSON.stringify(new URL('child-process.mjs', import.meta.url).href)
+    await writeFile(script, `import { sendResult, input } from ${inner}\n${does}`)
+    const answer = runInChildProcess(script, { bytes: Buffer.from('abc') }, { megabytes: 30, seconds: 5 })
+    if (typeof outcome === 'number') expect(await answer).toBe(outcome)
+    else await expect(answer).rejects.toThrow(outcome)
+    await rm(folder, { recursive: true })
+  },
+)

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createFileStore } from './files.ts'
 
-test('a picture that no longer fits on the disk leaves no half of itself there', async () => {
+test('a picture that couldn’t be saved on a full disk leaves no partial file', async () => {
   const folder = await fs.mkdtemp(join(tmpdir(), 'veltora-files-'))
   const store = createFileStore(folder)
   const picture = Buffer.from('\xff\xd8\xff picture', 'latin1')

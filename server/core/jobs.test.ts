@@ -6,7 +6,7 @@ import { addJob, createJobRunner, type Job, type JobWorker } from './jobs.ts'
 
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000)
 
-/** A kind of job of its own, with what its worker was given so far. */
+/** Creates a new kind of job, and records the jobs that its worker receives. */
 async function prepare(work: JobWorker = async () => {}) {
   const { database } = await testApp()
   const name = { shop: (await startShop()).id, kind: randomUUID(), key: 'INV-1' }
@@ -25,7 +25,7 @@ async function prepare(work: JobWorker = async () => {}) {
   }
 }
 
-test('a job is done once, when its time has come, however often it is added', async () => {
+test('a job that was added several times runs once, when it is due', async () => {
   const { add, given, newServer, name } = await prepare()
   const server = newServer()
   expect([await add({ dueAt: inMinutes(30) }), await add()]).toEqual([true, false])
@@ -42,7 +42,7 @@ test('a job is done once, when its time has come, however often it is added', as
   expect(given).toMatchObject([{ tries: 1 }, { tries: 1 }])
 })
 
-test('a failed job comes again after ever longer pauses, and is given up in the end', async () => {
+test('a failed job is retried after growing delays, and given up after the last attempt', async () => {
   const { add, given, newServer } = await prepare(() => Promise.reject(new Error('No connection')))
   const server = newServer()
   await add()
@@ -59,7 +59,7 @@ test('a failed job comes again after ever longer pauses, and is given up in the 
   expect(given.some(({ wasInterrupted }) => wasInterrupted)).toBe(false)
 })
 
-test('a job whose server fell silent is taken over, and the next one is told so', async () => {
+test('if a server stops responding, another one takes over its job, marked as interrupted', async () => {
   let wakeUp = () => {}
   const { add, given, newServer } = await prepare(async (_, { tries }) => {
     if (tries === 1) await new Promise((_, fail) => (wakeUp = () => fail(new Error('Too late'))))
@@ -68,7 +68,7 @@ test('a job whose server fell silent is taken over, and the next one is told so'
   const silent = newServer().runDueJobs()
   await vi.waitFor(() => expect(given).toHaveLength(1))
 
-  // The outside call holds no transaction, and nobody can start the job a second time meanwhile.
+  // While the worker waits, no transaction is open, and the job can't be started a second time.
   expect(await add({ redoesExisting: true })).toBe(false)
   await newServer().runDueJobs(inMinutes(5))
   expect(given).toHaveLength(1)
@@ -81,7 +81,7 @@ test('a job whose server fell silent is taken over, and the next one is told so'
   expect(given).toHaveLength(2)
 })
 
-test('several servers share the jobs, and none is done twice', async () => {
+test('several servers can run jobs at the same time, and no job runs twice', async () => {
   const { add, given, newServer } = await prepare()
   const keys = Array.from({ length: 30 }, (_, at) => `INV-${at}`)
   for (const key of keys) await add({}, key)
@@ -89,7 +89,7 @@ test('several servers share the jobs, and none is done twice', async () => {
   expect(given.map(({ key }) => key).sort()).toEqual(keys.sort())
 })
 
-test('a kind whose jobs all hang does not hold up another', async () => {
+test('jobs of one kind that all hang don’t block jobs of another kind', async () => {
   const { database, name, add } = await prepare()
   let wakeUp = () => {}
   const hanging = new Promise<void>((done) => (wakeUp = done))
@@ -120,7 +120,7 @@ test('a kind whose jobs all hang does not hold up another', async () => {
   await server.stop()
 }, 40_000)
 
-test('a started runner finds its jobs, and a stop waits for the one under way', async () => {
+test('a started job runner finds waiting jobs, and stopping it waits for the running job', async () => {
   let isDone = false
   const { add, given, newServer } = await prepare(async () => {
     await new Promise((done) => setTimeout(done, 300))

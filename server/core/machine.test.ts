@@ -12,7 +12,7 @@ afterEach(() => {
 
 const oneDay = 86_400_000
 
-/** After a restart the same shop opens again. */
+/** Opens a shop on a new server. `before`: opens the same shop again, as after a restart. */
 async function openTill(before?: { shop: TestShop }) {
   const { database, environment } = await testApp()
   const shop = before?.shop ?? (await startShop())
@@ -28,7 +28,7 @@ async function openTill(before?: { shop: TestShop }) {
   }
 }
 
-test('a clock that fell back keeps the books closed until it is right, also after a new start', async () => {
+test('while the PC’s clock is behind the last entry, writes are refused, even after a restart', async () => {
   const said = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { app, save, read } = await openTill()
   expect((await save()).status).toBe(200)
@@ -38,22 +38,22 @@ test('a clock that fell back keeps the books closed until it is right, also afte
   for (const till of [{ save, read }, restarted]) {
     const { code, status, body } = await till.save()
     expect([code, status]).toEqual(['clock_behind', 503])
-    expect(body.error.message_ur, 'its date does not read backwards').toMatch(
+    expect(body.error.message_ur, 'the date in the Urdu message isn’t reversed').toMatch(
       /گھڑی \u2068[-\d]+ [:\d]+\u2069 بتا/,
     )
     expect((await till.save()).code).toBe('clock_behind')
     expect((await till.read()).status).toBe(200)
   }
-  // Once each, not with every refused sale.
+  // Each of the two servers logs the wrong clock once, not with every refused write.
   expect(said.mock.calls.filter(([line]) => String(line).includes('clock says'))).toHaveLength(2)
 
-  // As a clock is put right by the network: a few minutes matter to nobody.
+  // The network has corrected the clock. A difference of a few minutes is accepted.
   vi.setSystemTime(Date.now() + 2 * oneDay - 10 * 60_000)
   expect((await save()).status).toBe(200)
   await Promise.all([app.close(), restarted.app.close()])
 })
 
-test('a clock that was ahead only while the server started closes no books', async () => {
+test('writes are accepted if the PC’s clock was ahead only while the server started', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * 3_600_000 })
   const { app, save } = await openTill()
   vi.useRealTimers()
@@ -61,7 +61,7 @@ test('a clock that was ahead only while the server started closes no books', asy
   await app.close()
 })
 
-test('a full disk is told before the database meets it, and the shop can still read', async () => {
+test('if the disk is almost full, writes and uploads are refused, but reading still works', async () => {
   const said = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { app, save, read, photograph } = await openTill()
   const room = vi.spyOn(fs, 'statfsSync').mockReturnValue({ bavail: 1000, bsize: 4096 } as StatsFs)
@@ -77,8 +77,8 @@ test('a full disk is told before the database meets it, and the shop can still r
   await app.close()
 })
 
-// The last: its entries lie ahead of the other tests.
-test('an entry that a clock running ahead has dated closes the books until the owner says that the clock is right', async () => {
+// Keep this test last: its entries are dated in the future, so the server would refuse the writes of later tests.
+test('after an entry dated in the future, writes are refused until the owner confirms the clock', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * oneDay })
   const till = await openTill()
@@ -93,6 +93,8 @@ test('an entry that a clock running ahead has dated closes the books until the o
   }
 
   vi.setSystemTime(Date.now() - oneDay)
-  expect((await restarted.save()).code, 'it has fallen back since').toBe('clock_behind')
+  expect((await restarted.save()).code, 'the clock was set back again after the owner confirmed it').toBe(
+    'clock_behind',
+  )
   await Promise.all([till.app.close(), restarted.app.close()])
 })

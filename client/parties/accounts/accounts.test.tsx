@@ -51,7 +51,7 @@ test.each([
   ['owner', { add: 1, opening: 1, move: 1, undo: 1, books: 3 }],
   ['manager', { add: 0, opening: 0, move: 1, undo: 1, books: 3 }],
   ['salesman', { add: 0, opening: 0, move: 0, undo: 0, books: 0 }],
-] as const)('what the %s may do', async (role, may) => {
+] as const)('the accounts page shows the %s the actions that his role allows', async (role, may) => {
   await openScreen(<CashAccountsPage />, role)
   const count = (name: string | RegExp) => screen.queryAllByRole('button', { name }).length
   expect({
@@ -61,13 +61,16 @@ test.each([
     undo: count(/^Delete/),
     books: count(/^(?!Delete).*Rs\./),
   }).toEqual(may)
-  // The bank; a cheque that was paid out and not yet cashed is as it should be.
+  // Only the bank account gets this warning: a cheque account is negative until the paid-out cheques are cashed.
   expect(screen.getAllByText(/shows less than zero/)).toHaveLength(1)
-  expect(screen.getByText('0112-0104567890'), 'to read out to whoever pays into it').toBeTruthy()
+  expect(
+    screen.getByText('0112-0104567890'),
+    'the account number is shown, so that it can be read out to a payer',
+  ).toBeTruthy()
   expect(screen.queryAllByText('Only the owner can set it.')).toHaveLength(role === 'owner' ? 0 : 1)
 })
 
-test('money moves between two different accounts', async () => {
+test('money can only be moved between two different accounts', async () => {
   await openScreen(<CashAccountsPage />)
   await tap(screen.getByRole('button', { name: 'Move money between accounts' }))
   const from = within(sheet().getByRole('group', { name: 'From' }))
@@ -87,13 +90,13 @@ test('money moves between two different accounts', async () => {
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('with one account there is nowhere to move money', async () => {
+test('with a single account, there is no button to move money', async () => {
   accounts = [galla]
   await openScreen(<CashAccountsPage />)
   expect(screen.queryByRole('button', { name: 'Move money between accounts' })).toBeNull()
 })
 
-test('in Urdu, too, the arrow leads from the account that gave to the one that got, whatever their names', async () => {
+test('in Urdu, a transfer’s arrow points from the source to the target account, even if their names are Latin', async () => {
   switchLanguage('ur')
   onTestFinished(() => switchLanguage('en'))
   await openScreen(<CashAccountsPage />)
@@ -101,7 +104,7 @@ test('in Urdu, too, the arrow leads from the account that gave to the one that g
   expect([names!.textContent, names!.dir]).toEqual(['Galla ← HBL', 'rtl'])
 })
 
-test('a move is undone with a reason', async () => {
+test('a transfer between accounts can only be undone with a reason', async () => {
   await openScreen(<CashAccountsPage />)
   await tap(screen.getByRole('button', { name: /^Delete/ }))
   const undo = sheet().getByRole('button', { name: 'Undo this move' })
@@ -115,7 +118,7 @@ test('a move is undone with a reason', async () => {
   })
 })
 
-test('the owner opens an account, and each but the main drawer can be deleted', async () => {
+test('the owner can add accounts, and delete every account except the main galla', async () => {
   await openScreen(<CashAccountsPage />)
   await tap(screen.getByRole('button', { name: /^Galla/ }))
   expect(sheet().getByRole('button', { name: 'Edit account' })).toBeTruthy()

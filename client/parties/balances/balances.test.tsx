@@ -60,7 +60,7 @@ test.each<[string, Partial<BalanceItem>, object]>([
   ['an old balance', { source: 'other', other_kind: 'old_balance' }, {}],
   ['an advance', { source: 'other', other_kind: 'advance' }, { allocations: [] }],
   ['len-den', { source: 'other', other_kind: 'lending' }, { purpose: 'lending' }],
-])('the money for %s goes to it and to no other bill', async (_, item, sent) => {
+])('a payment for %s is sent with the matching amount and allocations', async (_, item, sent) => {
   const requests = await openItem(item, () => ({
     ...ali,
     balance: item.direction === 'give' ? -12_000 : 12_000,
@@ -70,7 +70,7 @@ test.each<[string, Partial<BalanceItem>, object]>([
   expect(body).toEqual({ party_id: ali.id, direction: 'in', amount: 12_000, ...sent })
 })
 
-test('a list that a filter has emptied does not say that nothing is owed', async () => {
+test('with a filter, an empty balance list says "Nothing found", not that nothing is owed', async () => {
   mockServer({ 'GET /balances': { totals: { get: 0, give: 0 }, groups: [] } })
   await openScreen(<BalancesPage />)
   screen.getByText('Nothing is owed either way')
@@ -81,7 +81,7 @@ test('a list that a filter has emptied does not say that nothing is owed', async
   screen.getByText('Nothing found')
 })
 
-test('a party who cannot be read leaves the group open, and says so', async () => {
+test('if the party of a balance can’t be loaded, an error is shown and the group stays open', async () => {
   await openItem({}, () => refusal(404))
   expect(screen.getByRole('alert').textContent).toBe('Something went wrong')
   screen.getAllByRole('button', { name: /Receive payment/ })

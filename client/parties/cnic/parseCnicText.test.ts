@@ -4,7 +4,7 @@ import { type CnicReading, cnicNoteLine, parseCnicText } from './parseCnicText.t
 const today = new Date('2026-06-15T12:00+05:00')
 const read = (...lines: string[]) => parseCnicText(lines.join('\n'), today)
 
-test('a clear card gives everything', () => {
+test('all fields are read from the text of a complete identity card', () => {
   const reading = read(
     'PAKISTAN National Identity Card',
     'Name',
@@ -37,10 +37,11 @@ test.each([
   ['33100 — 1234567 ~ 1', 'other dashes'],
   ['33100-I234567-1', 'an I for a 1'],
   ['331O0-1234567-1', 'an O for a 0'],
-])('the number is known in %s: %s', (text) => expect(read(text).cnic).toBe('33100-1234567-1'))
+])('the CNIC number is read from %s: %s', (text) => expect(read(text).cnic).toBe('33100-1234567-1'))
 
-test.each([['33100-1234567-I'], ['933100-1234567 1'], ['0300 1234567']])('%s is no card number', (text) =>
-  expect(read(text).cnic).toBeUndefined(),
+test.each([['33100-1234567-I'], ['933100-1234567 1'], ['0300 1234567']])(
+  '%s is not read as a CNIC number',
+  (text) => expect(read(text).cnic).toBeUndefined(),
 )
 
 test.each<[string, string[], string?, string?]>([
@@ -66,7 +67,9 @@ test.each<[string, string[], string?, string?]>([
     undefined,
   ],
   ['a single word is no name', ['Name', 'Bilal'], undefined, undefined],
-])('names: %s', (_, lines, name, fatherName) => expect(read(...lines)).toMatchObject({ name, fatherName }))
+])('names of the holder and his father: %s', (_, lines, name, fatherName) =>
+  expect(read(...lines)).toMatchObject({ name, fatherName }),
+)
 
 test.each<[string, string, Partial<CnicReading>]>([
   ['a day to come is the expiry', '01.03.2030', { expiry: '01.03.2030', expired: false }],
@@ -78,9 +81,9 @@ test.each<[string, string, Partial<CnicReading>]>([
   ],
   ['who is eighteen today was born', '15 06 2008', { dob: '15.06.2008' }],
   ['who would be eighteen tomorrow was not', '16 06 2008', { issue: '16.06.2008' }],
-])('dates: %s', (_, text, dates) => expect(read(text)).toEqual(dates))
+])('dates without labels: %s', (_, text, dates) => expect(read(text)).toEqual(dates))
 
-test('nothing on a photo is an empty reading', () => {
+test('a photo without readable text gives an empty result', () => {
   expect(read('', '~~ |')).toEqual({})
   expect(cnicNoteLine({})).toBe('')
 })

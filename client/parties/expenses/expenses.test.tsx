@@ -68,7 +68,7 @@ const press = (name: string | RegExp) => tap(screen.getAllByRole('button', { nam
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
 const fill = (name: string, value: string) => typeText(field(name), value)
 
-test('a form keeps what was typed for a new expense, and nothing of an old one whose edit was given up', async () => {
+test('the form for a new expense keeps unsaved input when reopened, and is empty after an abandoned edit', async () => {
   await openScreen(<ExpensesPage />)
   await press('New expense')
   fill('Amount', '75')
@@ -85,7 +85,7 @@ test('a form keeps what was typed for a new expense, and nothing of an old one w
   expect(screen.queryByRole('button', { pressed: true })).toBeNull()
 })
 
-test('the number of an expense that was saved before leads to the list under the form, and the next form is empty', async () => {
+test('if an expense was saved already, tapping its number closes the form and clears its input', async () => {
   answers['POST /expenses'] = refusal(409, 'key_reused', { no: 'EXP-1' })
   await openScreen(<ExpensesPage />)
   await press('New expense')
@@ -98,7 +98,7 @@ test('the number of an expense that was saved before leads to the list under the
   expect(field('Amount').value).toBe('')
 })
 
-test('a corrected expense goes back whole, with what has changed', async () => {
+test('saving an edited expense also sends the fields that were not changed', async () => {
   await openScreen(<ExpensesPage />)
   await tap(screen.getByTestId('bill-edit'))
   fill('Amount', '500')
@@ -127,7 +127,7 @@ test('an expense is cancelled with a reason', async () => {
   expect(written()).toMatchObject([{ path: '/api/v1/expenses/1/void', body: { reason: 'typed twice' } }])
 })
 
-test('a correction undoes none that another has made meanwhile', async () => {
+test('a retried edit keeps its first state token, so that it can’t overwrite another user’s change', async () => {
   await openScreen(<ExpensesPage />)
   await tap(screen.getByTestId('bill-edit'))
   fill('Details', 'biscuits and cake')
@@ -139,7 +139,7 @@ test('a correction undoes none that another has made meanwhile', async () => {
   expect(written().map(({ body }) => body.expense_token)).toEqual(['seen', 'seen'])
 })
 
-test('without a connection an expense waits on the device, and the form is ready for the next', async () => {
+test('an expense saved offline waits in the outbox, and the form is ready for the next expense', async () => {
   answers['POST /expenses'] = dropConnection
   await openScreen(<ExpensesPage />)
   await press('New expense')
@@ -155,7 +155,7 @@ test('without a connection an expense waits on the device, and the form is ready
   expect(screen.getByRole('button', { pressed: true }).textContent).toBe('Tea')
 })
 
-test('a category that was deleted is no longer chosen', async () => {
+test('an expense can’t be saved with a category that was deleted meanwhile', async () => {
   await openScreen(<ExpensesPage />)
   await press('New expense')
   await press('Generator')
@@ -170,7 +170,7 @@ test('a category that was deleted is no longer chosen', async () => {
   expect(isDisabled(save())).toBe(true)
 })
 
-test('lost stock is no expense that somebody pays for', async () => {
+test('a hidden category, such as "Lost stock", is not offered for a new expense', async () => {
   categories = [tea, { ...tea, id: 'lost', key: 'stock_loss', name: 'Lost stock', is_hidden: true }]
   await openScreen(<ExpensesPage />)
   await press('New expense')
@@ -178,10 +178,10 @@ test('lost stock is no expense that somebody pays for', async () => {
   expect(screen.queryByRole('button', { name: 'Lost stock' })).toBeNull()
 })
 
-test('a salesman enters expenses and closes the day, but corrects nothing', async () => {
+test('a salesman can close the day, but can’t edit expenses', async () => {
   await openScreen(<ExpensesPage />, 'salesman')
   expect(screen.queryByTestId('bill-edit')).toBeNull()
-  // The cancelled one can't be opened.
+  // The cancelled expense isn't a button, because it can't be opened.
   expect(screen.getAllByRole('button', { name: /^Tea/ })).toHaveLength(1)
   await press(/^Tea/)
   expect(within(screen.getByRole('dialog')).queryByRole('button', { name: 'Edit' })).toBeNull()
@@ -193,7 +193,7 @@ test('a salesman enters expenses and closes the day, but corrects nothing', asyn
   expect(written()).toMatchObject([{ path: '/api/v1/expenses/day-close', body: { counted: 0 } }])
 })
 
-test('the sheet tells how much cash is short, and how much was short before', async () => {
+test('closing the day shows how much cash is missing today, and how much was missing last time', async () => {
   answers['GET /expenses/day-close/preview'] = aRecord(DayClosePreview, {
     expected: 4_500,
     last_difference: -300,
@@ -207,7 +207,7 @@ test('the sheet tells how much cash is short, and how much was short before', as
   ])
 })
 
-test('that the day is closed is said until the next one has begun', async () => {
+test('"The day is closed" and the counted cash are cleared when the next day begins', async () => {
   const drawerOf = (date: string) => aRecord(DayClosePreview, { date, expected: 500 })
   answers['GET /expenses/day-close/preview'] = drawerOf('2025-05-03')
   answers['POST /expenses/day-close'] = aRecord(DayClose, { date: '2025-05-03', counted: 500 })
@@ -219,7 +219,7 @@ test('that the day is closed is said until the next one has begun', async () => 
 
   answers['GET /expenses/day-close/preview'] = drawerOf('2025-05-04')
   await press('Close the day')
-  // Nor is the old count the new one.
+  // The count of the previous day isn't filled in for the new day.
   expect(field('Counted cash').value).toBe('')
   expect(screen.queryByText('The day is closed')).toBeNull()
 })

@@ -28,13 +28,13 @@ const openPlan = () =>
 test.each([
   ['overdue', 'overdue'],
   ['nonsense', 'active'],
-])('the view %s reads the %s plans', async (view, read) => {
+])('the plan list opened with view=%s loads the %s plans', async (view, read) => {
   const requests = mockServer()
   await openScreen(<InstallmentsPage />, 'owner', `/installments?view=${view}`)
   expect(requests.at(-1)!.query).toEqual({ view: read })
 })
 
-test('a plan of the list is opened', async () => {
+test('tapping a plan in the list opens that plan', async () => {
   const rows = ['1', '2'].map((id) =>
     aRecord(InstallmentRow, { id, party_name: `Ali ${id}`, invoice_no: 'S-1' }),
   )
@@ -50,7 +50,7 @@ test('a plan of the list is opened', async () => {
   screen.getByText('/installments/2')
 })
 
-test('an installment is taken from 1 up to what is left, and a salesman cannot cancel', async () => {
+test('an installment must be between Rs. 1 and the unpaid amount, and a salesman can’t cancel the plan', async () => {
   const requests = mockServer({
     'GET /installments/:id': plan,
     'POST /installments/:id/collect': { payment_no: 'PAY-7' },
@@ -69,7 +69,7 @@ test('an installment is taken from 1 up to what is left, and a salesman cannot c
   expect(screen.getByRole('alert').textContent).toBe('Received. Payment PAY-7')
 })
 
-test('of a plan whose goods came back no installments are told', async () => {
+test('a closed plan without a schedule, as after a return, shows no installments', async () => {
   const schedule = [{ seq: 1, due_date: '2027-01-23', amount: 5000, paid: 5000, status: 'paid' as const }]
   const closed = { ...plan, status: 'closed' as const, months: 3 }
   mockServer({ 'GET /installments/:id': { ...closed, schedule } })
@@ -84,7 +84,7 @@ test('of a plan whose goods came back no installments are told', async () => {
   expect(screen.queryByText(/3 × Rs. 5,000/)).toBeNull()
 })
 
-test('a reminder asks for its window within the tap, and offers the link where none opens', async () => {
+test('a reminder opens its window during the tap, and offers a link if the browser blocks the window', async () => {
   const link = 'https://wa.me/923001234567?text=x'
   mockServer({
     'GET /installments/:id': plan,

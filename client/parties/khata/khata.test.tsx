@@ -58,7 +58,7 @@ beforeEach(() => {
 const press = (name: string | RegExp) => tap(screen.getByRole('button', { name }))
 const names = () => people.map(({ name }) => name).filter((name) => screen.queryByText(name))
 
-test('the khata shows one side when its total is tapped, and a search finds those without a balance', async () => {
+test('tapping a total filters the khata list by that side, and a search also finds parties without a balance', async () => {
   const page = (
     <>
       <KhataPage />
@@ -68,7 +68,7 @@ test('the khata shows one side when its total is tapped, and a search finds thos
   await openScreen(page, 'owner', '/khata?f=give')
   expect(names()).toEqual(['Bilal'])
   expect(screen.getByRole('button', { name: /Bilal/ }).textContent).toContain('2,500I have to give')
-  // To the paisa, as on the person's own page.
+  // Balances are exact to the paisa, as on the party's own page.
   await press(/^I will get.*6,000\.24.*1 person/)
   expect(screen.getByRole('button', { name: /^A.*Ali/ }).textContent).toContain('6,000.24I will get')
   expect([names(), screen.getByTestId('address').textContent]).toEqual([['Ali'], '/khata?f=get'])
@@ -84,17 +84,17 @@ test('the khata shows one side when its total is tapped, and a search finds thos
   expect(screen.getByTestId('address').textContent).toBe('/parties/Bilal')
 })
 
-/** What the browser gives for `window.open`: a window, or none where it blocks them. */
+/** Mocks `window.open`: it returns a chat window, or `null` if the browser blocks new windows. */
 function browserWindow(isBlocked: boolean) {
   const page = document.implementation.createHTMLDocument()
   const chat = { closed: false, document: page, location: { replace: vi.fn() }, close: vi.fn() }
-  // Only in the tap itself: once the server was asked it is too late.
+  // Browsers open a window only during the tap. After a request to the server, `open` returns `null`, too.
   vi.stubGlobal('open', () => (isBlocked || requests.some(({ method }) => method === 'POST') ? null : chat))
   return chat
 }
 const written = () => requests.filter(({ method }) => method === 'POST').map(({ path }) => path)
 
-test('a reminder opens its chat in the tap, and only then counts as sent', async () => {
+test('a reminder opens its WhatsApp chat during the tap, and is then marked as sent', async () => {
   const chat = browserWindow(false)
   await openScreen(<RemindersPage />)
   await press('Remind Ali')
@@ -103,7 +103,7 @@ test('a reminder opens its chat in the tap, and only then counts as sent', async
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ party_ids: ['Ali'], min_days: 0 })
 })
 
-test('"send to all" opens the chat too when there is only one, and a failure takes the last result away', async () => {
+test('"Send to all" opens the chat of a single recipient, and an error replaces the previous result', async () => {
   const chat = browserWindow(false)
   await openScreen(<RemindersPage />)
   await press('Send to all (1)')
@@ -113,7 +113,7 @@ test('"send to all" opens the chat too when there is only one, and a failure tak
   expect(screen.getAllByRole('alert').map(({ textContent }) => textContent)).toEqual(['English fault'])
 })
 
-test('a reminder whose answer was lost is not sent twice by a second tap', async () => {
+test('a reminder retried after a lost answer reuses its idempotency key, and the next reminder gets a new one', async () => {
   sendsItself = true
   await openScreen(<RemindersPage />)
   const answers: MockAnswers = {
@@ -133,7 +133,7 @@ test('a reminder whose answer was lost is not sent twice by a second tap', async
   expect(another).not.toBe(lost)
 })
 
-test('where no window opens, the link is there to be tapped', async () => {
+test('if the browser blocks the chat window, a reminder is marked as sent only when its link is tapped', async () => {
   browserWindow(true)
   await openScreen(<RemindersPage />)
   await press('Remind Ali')
@@ -144,7 +144,7 @@ test('where no window opens, the link is there to be tapped', async () => {
   expect(written()[1]).toBe('/api/v1/notifications/m1/mark-sent')
 })
 
-test('a server that sends by itself is told whom the filter means', async () => {
+test('if the server sends reminders itself, "Send to all" sends it the selected filter, not a list of parties', async () => {
   sendsItself = true
   await openScreen(<RemindersPage />)
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Remind Danish' }).disabled).toBe(true)
@@ -155,7 +155,7 @@ test('a server that sends by itself is told whom the filter means', async () => 
   expect(screen.queryByRole('link')).toBeNull()
 })
 
-test('that nobody owes is said only of everyone', async () => {
+test('"Nobody owes you right now" is shown only without a filter', async () => {
   mockServer({ 'GET /notifications/reminders': [] })
   await openScreen(<RemindersPage />)
   screen.getByText('Nobody owes you right now')
@@ -163,7 +163,7 @@ test('that nobody owes is said only of everyone', async () => {
   screen.getByText('Nothing found')
 })
 
-test('on a phone, the ledger is downloaded from inside its card, because a tap on the heading only opens the card', async () => {
+test('on a phone, the download button of the ledger is hidden until its card is opened', async () => {
   vi.spyOn(window, 'innerWidth', 'get').mockReturnValue(360)
   await openScreen(<PartyLedgerExport party={aParty()} />)
   const download = screen.getByText('Download')

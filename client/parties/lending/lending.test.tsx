@@ -44,7 +44,7 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals())
 const written = () => requests.filter(({ method }) => method !== 'GET')
 
-test('without any len-den there is only the offer to write some', async () => {
+test('a party without len-den has no reminder button, only buttons for a new entry', async () => {
   await openScreen(<LendingSection party={ali} />)
   expect(screen.getByText('No len-den open')).toBeTruthy()
   expect(screen.queryByText('Bills, old balance')).toBeNull()
@@ -70,7 +70,7 @@ test.each([
   expect(screen.getByText(text)).toBeTruthy()
 })
 
-test('on a phone the card is closed, and says what there is to do in it', async () => {
+test('on a phone, the collapsed len-den card shows what is owed, what is late and what can be adjusted', async () => {
   vi.stubGlobal('innerWidth', 360)
   const settle = { ...nothing.settle, both: { amount: 3000 } }
   summary = { ...nothing, lending: 5000, due, settle, entries: [entry('1')] }
@@ -85,7 +85,7 @@ test('on a phone the card is closed, and says what there is to do in it', async 
   expect(screen.getByText('Rs. 3,000 that we owe them can pay what they owe us')).toBeTruthy()
 })
 
-test('two quick taps adjust once, and say what was adjusted', async () => {
+test('a double tap on "Adjust now" sends one request and shows the adjusted amount', async () => {
   summary = { ...nothing, settle: { ...nothing.settle, both: { amount: 3000 } } }
   answers['POST /payments/settle/:party_id'] = () => ({ total: written().length > 1 ? 0 : 3000 })
   await openScreen(<LendingSection party={ali} />)
@@ -96,7 +96,7 @@ test('two quick taps adjust once, and say what was adjusted', async () => {
   expect(screen.getByText('Adjusted Rs. 3,000 against bills')).toBeTruthy()
 })
 
-test('after a lost answer, other amounts are adjusted anew', async () => {
+test('an adjustment retried after an error reuses its idempotency key, unless the amount has changed', async () => {
   const settleWith = (amount: number) => ({ ...nothing, settle: { ...nothing.settle, both: { amount } } })
   summary = settleWith(3000)
   answers['POST /payments/settle/:party_id'] = refusal(502)
@@ -116,19 +116,22 @@ test('after a lost answer, other amounts are adjusted anew', async () => {
 test.each([
   ['owner', 7],
   ['salesman', 0],
-] as const)('the latest eight entries are shown; the %s may correct %i of them', async (role, count) => {
-  const closed = entry('closed', { open: 0 })
-  const voided = entry('voided', { status: 'voided', open: 0 })
-  const entries = [voided, closed, ...[...'12345678'].map((id) => entry(id))]
-  summary = { ...nothing, entries }
-  await openScreen(<LendingSection party={ali} />, role)
-  expect(screen.getAllByRole('listitem')).toHaveLength(8)
-  expect(screen.getAllByRole('button', { name: 'Return date' })).toHaveLength(6)
-  expect(screen.queryAllByRole('button', { name: 'Edit' })).toHaveLength(count)
-  expect(screen.queryAllByRole('button', { name: 'Cancel' })).toHaveLength(count)
-})
+] as const)(
+  'the latest eight len-den entries are shown, and the %s can edit or cancel %i of them',
+  async (role, count) => {
+    const closed = entry('closed', { open: 0 })
+    const voided = entry('voided', { status: 'voided', open: 0 })
+    const entries = [voided, closed, ...[...'12345678'].map((id) => entry(id))]
+    summary = { ...nothing, entries }
+    await openScreen(<LendingSection party={ali} />, role)
+    expect(screen.getAllByRole('listitem')).toHaveLength(8)
+    expect(screen.getAllByRole('button', { name: 'Return date' })).toHaveLength(6)
+    expect(screen.queryAllByRole('button', { name: 'Edit' })).toHaveLength(count)
+    expect(screen.queryAllByRole('button', { name: 'Cancel' })).toHaveLength(count)
+  },
+)
 
-test('an entry made the wrong way round is cancelled, and the form for the right one opens with its amount', async () => {
+test('cancelling a len-den entry with the wrong direction opens the form for the opposite one with its amount', async () => {
   summary = {
     ...nothing,
     entries: [entry('0', { status: 'voided', open: 0 }), entry('1', { direction: 'in' })],
@@ -148,16 +151,16 @@ test('an entry made the wrong way round is cancelled, and the form for the right
   await tap(flip)
   const [first, second] = written()
   expect(second).toMatchObject({ path: '/api/v1/payments/1/void', body: { reason: 'he gave it' } })
-  // Sent again from the same sheet, it counts once.
+  // The retry from the same sheet reuses the idempotency key, so the entry is cancelled only once.
   expect(second!.headers['Idempotency-Key']).toBe(first!.headers['Idempotency-Key'])
   const form = within(screen.getByRole('dialog', { name: /^Gave money, no bill/ }))
   const amount = form.getByLabelText('Amount')
   expect(amount).toHaveProperty('value', '5000')
-  // It has opened by itself: a further Enter was meant for the sheet before, and would book it unseen.
+  // The form opened by itself, so it ignores an early Enter, which was meant for the previous sheet.
   expect(fireEvent.keyDown(amount, { key: 'Enter' })).toBe(false)
 })
 
-test('a reminder counts as sent only when its chat opened; else its link stays to be tapped', async () => {
+test('if the browser blocks the chat window, a len-den reminder is marked as sent only when its link is tapped', async () => {
   vi.stubGlobal('open', () => null)
   summary = { ...nothing, lending: 5000, entries: [entry('1')] }
   const link = 'https://wa.me/923001234567'

@@ -29,22 +29,25 @@ test.each([
   ['a model after its brand', { brand: apple, model: model('iPhone 13') }, 'Apple iPhone 13'],
   ['a model that names its brand itself', { brand: apple, model: model('APPLE Watch') }, 'APPLE Watch'],
   ['what was typed', { brand: apple, typedName: ' Charger ' }, 'Charger'],
-])('a line is called by %s, in whole pieces', (_, draft, description) => {
-  const line = { ...emptyGoodsDraft, ...draft, qty: '2.7', rate: '99.5' }
-  expect(parseGoodsLine(line)).toEqual({ description, qty: 2, rate: 99.5 })
-  expect(parseGoodsLine({ ...line, qty: '0.9' })).toBeUndefined()
-  expect(parseGoodsLine({ ...line, rate: '' })).toBeUndefined()
-  // As a field holds what it can't read.
-  for (const unread of [{ rate: '15.000?' }, { qty: 'two' }])
-    expect(parseGoodsLine({ ...line, ...unread })).toBeUndefined()
-})
+])(
+  'the description of old goods is %s, and pieces are rounded down to whole numbers',
+  (_, draft, description) => {
+    const line = { ...emptyGoodsDraft, ...draft, qty: '2.7', rate: '99.5' }
+    expect(parseGoodsLine(line)).toEqual({ description, qty: 2, rate: 99.5 })
+    expect(parseGoodsLine({ ...line, qty: '0.9' })).toBeUndefined()
+    expect(parseGoodsLine({ ...line, rate: '' })).toBeUndefined()
+    // A number field passes on such values if it can't read its text as a number.
+    for (const unread of [{ rate: '15.000?' }, { qty: 'two' }])
+      expect(parseGoodsLine({ ...line, ...unread })).toBeUndefined()
+  },
+)
 
-test('a shop is offered the goods that it trades', () => {
+test('the goods offered for an old balance match the shop’s trade lines', () => {
   const lines = { mobiles: false, laptops: false, accessories: true, devices: false }
   expect(goodsKinds(lines)).toEqual(['accessory', 'other'])
 })
 
-test('the amount still left goes on the khata, without an empty date or note', async () => {
+test('an old balance can be saved as an amount only, and a blank note is not sent', async () => {
   await openScreen(<OpeningBalancesSection party={ali} />)
   await tap(button('Add old dealing'))
   await tap(button(/^I owe them/))
@@ -52,7 +55,7 @@ test('the amount still left goes on the khata, without an empty date or note', a
   expect(isDisabled(button('Next'))).toBe(true)
   typeText(field('Amount still left'), '678.24')
   fireEvent.click(button('Next'))
-  // The second of two quick Enters: nobody has seen the last step yet.
+  // The last step ignores an early Enter, because the user hasn't seen the step yet.
   expect(fireEvent.keyDown(field('Notes'), { key: 'Enter' })).toBe(false)
   typeText(field('Notes'), '   ')
   await tap(button('Save'))
@@ -66,7 +69,7 @@ test('the amount still left goes on the khata, without an empty date or note', a
   expect(screen.getByText('Saved on the khata.')).toBeTruthy()
 })
 
-test('goods are picked by brand and model; Next takes a finished line along, and paid goods are not saved', async () => {
+test('"Next" adds the finished line of old goods, and goods that are fully paid can’t be saved', async () => {
   await openScreen(<OpeningBalancesSection party={ali} />)
   await tap(button('Add old dealing'))
   await tap(button(/^They owe me/))
@@ -91,13 +94,13 @@ test('goods are picked by brand and model; Next takes a finished line along, and
   })
 })
 
-test('staff neither see old balances nor ask for them', async () => {
+test('a salesman doesn’t see old balances, and his screen doesn’t request them', async () => {
   await openScreen(<OpeningBalancesSection party={ali} />, 'salesman')
   expect(document.body.textContent).toBe('')
   expect(requests).toEqual([])
 })
 
-test('an entry is taken back with a reason and stays in the list', async () => {
+test('an old balance is deleted with a reason, and deleted entries stay in the list', async () => {
   const live = {
     group_id: '1',
     party_owes: true,

@@ -33,8 +33,8 @@ const draft = (changes: Partial<PaymentDraft>): PaymentDraft => ({
 })
 const abroad = draft({ method: 'remittance', foreign: '123.45', rate: '76.789', sender: ' Akram ' })
 
-describe('how money moved', () => {
-  test('a cheque that nobody dated is of the day on which it is saved', () => {
+describe('the payment method', () => {
+  test('a cheque’s default date is the day of saving, not the day on which the form was opened', () => {
     const cheque = { ...newPaymentDraft('cheque'), bank: 'HBL', reference: '0042' }
     vi.useFakeTimers({ now: new Date('2027-01-02T10:00:00+05:00') })
     onTestFinished(() => void vi.useRealTimers())
@@ -77,9 +77,10 @@ describe('how money moved', () => {
     ['money from abroad without a rate', { ...abroad, rate: '' }],
   ])('is not complete: %s', (_, value) => expect(paymentDraftComplete(value)).toBe(false))
 
-  test('money from abroad is worth whole paisa', () => expect(remittanceRupees(abroad)).toBe(9479.6))
+  test('the rupees of a payment from abroad are rounded to whole paisa', () =>
+    expect(remittanceRupees(abroad)).toBe(9479.6))
 
-  test('a bill on udhaar tells how its first part was paid, once there is one', () => {
+  test('a bill on udhaar needs a payment method only for a part that is paid immediately', () => {
     const udhaar = draft({ method: 'udhaar' })
     const part = draft({ method: 'online' })
     expect([billPaymentComplete(udhaar, part, 0), billPaymentDetails(udhaar, part, 0)]).toEqual([
@@ -162,7 +163,7 @@ describe('a payment', () => {
     ['one bill of several', [bill('a', 9_000, { held: 2_000 })], '2,000', '7,000'],
     ['two bills', [bill('a', 9_000, { held: 2_000 }), bill('b', 500, { held: 500 })], '2,500', '7,000'],
   ])(
-    'for %s says how much of it the shop holds already, and begins with the rest',
+    'for %s shows the party’s money that the shop already holds, and starts with the unpaid amount',
     async (_, bills, held, left) => {
       await show({ allocations: bills })
       screen.getByText(new RegExp(`hold Rs. ${held} of his money.*Only Rs. ${left}`))
@@ -173,17 +174,20 @@ describe('a payment', () => {
   test.each([
     ['in', '679'],
     ['out', '678'],
-  ] as const)('%s of 678.24 begins with whole rupees: %s', async (direction, amount) => {
-    await show({ direction, party: { ...ali, balance: 0 }, amount: 678.24 })
-    expect(field('Amount').value).toBe(amount)
-  })
+  ] as const)(
+    'with direction "%s" and without a bill rounds the suggested 678.24 rupees to %s',
+    async (direction, amount) => {
+      await show({ direction, party: { ...ali, balance: 0 }, amount: 678.24 })
+      expect(field('Amount').value).toBe(amount)
+    },
+  )
 
   test.each([
     ['in', 0],
     ['out', 0],
     ['in', -10_000],
   ] as const)(
-    '%s of a bill that the khata covers whole (%i) waits for an amount',
+    'with direction "%s" suggests no amount if money on the khata covers the whole bill (balance: %i)',
     async (direction, balance) => {
       await show({ direction, party: { ...ali, balance }, allocations: [bill('a', 12_000)] })
       expect(field('Amount').value).toBe('')
@@ -198,7 +202,7 @@ describe('a payment', () => {
     { direction: 'out', balance: -50_000, advance: undefined },
     { direction: 'in', balance: 12_500, isLending: true, advance: undefined },
   ] as const)(
-    'of 50,000, $direction, on a balance of $balance says what is more than owed: $advance',
+    'of 50,000 (direction: $direction) on a balance of $balance announces this advance: $advance',
     async ({ balance, advance, ...props }) => {
       await show({ ...props, party: { ...ali, balance } })
       write('Amount', '50000')
@@ -207,7 +211,7 @@ describe('a payment', () => {
     },
   )
 
-  test('for some phones of a bill settles those phones', async () => {
+  test('for some phones of a bill is allocated to those phones', async () => {
     await show({ allocations: [bill('a', 2000, { device_id: 'x' }), bill('a', 1500, { device_id: 'y' })] })
     expect(screen.getAllByText('INV-a')).toHaveLength(1)
     await save()
@@ -217,13 +221,13 @@ describe('a payment', () => {
     ])
   })
 
-  test('with another amount than the one that was filled in is saved by Enter, however quickly it was typed', async () => {
+  test('can be saved with Enter immediately after its suggested amount was changed', async () => {
     await show({ allocations: [bill('a', 4000)] })
     write('Amount', '1000')
     expect(fireEvent.keyDown(field('Amount'), { key: 'Enter' }), 'Enter reaches the form').toBe(true)
   })
 
-  test('from abroad is taken at its worth in rupees', async () => {
+  test('from abroad is converted to rupees', async () => {
     await show()
     await press('From abroad')
     write('Amount (SAR)', '500')
@@ -231,7 +235,7 @@ describe('a payment', () => {
     expect(field('Amount').value).toBe('37,415')
   })
 
-  test('is refused without losing anything, and keeps its key until it is saved', async () => {
+  test('that was rejected keeps its input, and is retried with the same idempotency key', async () => {
     const onDone = vi.fn()
     answers['POST /payments'] = () => (requests.length === 1 ? refusal(500, 'broken') : saved)
     await show({ onDone })
@@ -253,7 +257,7 @@ describe('a payment', () => {
     expect(onDone).toHaveBeenCalledWith(saved)
   })
 
-  test('goes back to the page when that knows of it', async () => {
+  test('closes its form only after the page behind it has been refreshed', async () => {
     const onDone = vi.fn()
     await openScreen(<OnPage onDone={onDone} />)
     let answer = () => {}
@@ -267,7 +271,7 @@ describe('a payment', () => {
     await waitFor(() => expect(onDone).toHaveBeenCalledWith(saved))
   })
 
-  test('waits on the device without a connection', async () => {
+  test('saved offline waits in the outbox', async () => {
     answers['POST /payments'] = dropConnection
     await show({ isLending: true })
     write('Amount', '5000')
@@ -288,7 +292,7 @@ function Part() {
   return <PartPaymentPicker value={value} onChange={onChange} paidAmount={500} />
 }
 
-test('a part payment is neither udhaar nor from abroad', async () => {
+test('the part of a bill that is paid immediately can’t be udhaar, and is cash by default', async () => {
   await openScreen(<Part />)
   const tiles = () => screen.getAllByRole('button', { pressed: true }).map(({ textContent }) => textContent)
   expect(tiles()).toEqual(['Cash'])

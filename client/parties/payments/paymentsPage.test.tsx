@@ -29,7 +29,7 @@ beforeEach(() => {
   requests = mockServer({ 'GET /payments': payments })
 })
 
-test('len-den is corrected and deleted as such; what is deleted stays and has no buttons', async () => {
+test('in the payment list, len-den has its own edit form and delete warning, and deleted entries have no buttons', async () => {
   await openScreen(<PaymentsPage />)
   expect(screen.getByText('Deleted')).toBeTruthy()
   expect(screen.getAllByText('Paid')).toHaveLength(2)
@@ -41,7 +41,7 @@ test('len-den is corrected and deleted as such; what is deleted stays and has no
   expect(requests.at(-1)!.path).toBe('/api/v1/delete-check/lending/1')
 })
 
-test('a salesman’s pencil leads to the person', async () => {
+test('for a salesman, the edit button of a payment opens the party’s page', async () => {
   const page = (
     <>
       <PaymentsPage />

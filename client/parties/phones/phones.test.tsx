@@ -24,7 +24,7 @@ const bought = aRecord(PartyUnitRow, {
 
 const ali = aParty({ balance: 15_000 })
 
-test('a salesman receives money, but sees no buying figures and asks for no journey', async () => {
+test('a salesman can receive money for phones, but gets no purchase figures and no list of all dealings', async () => {
   const due = aRecord(PartyUnitDue, { document_type: 'invoice', document_id: 'march', remaining: 15_000 })
   const requests = mockServer({
     'GET /parties/:id': ali,
@@ -39,7 +39,7 @@ test('a salesman receives money, but sees no buying figures and asks for no jour
     </>,
     'salesman',
   )
-  // The only brand is open by itself.
+  // A single brand is expanded from the start, so its button is already visible.
   const receive = screen.getByRole('button', { name: /Receive money.* 15,000/ })
   await tap(screen.getByRole('button', { name: /F19 × 1/ }))
   screen.getByText('Buying figures are for the owner and manager.')
@@ -59,7 +59,7 @@ test('a salesman receives money, but sees no buying figures and asks for no jour
   expect(JSON.stringify(requests)).not.toContain('journey')
 })
 
-test('what is paid is for the brand or the model at whose button one pays', async () => {
+test('"Receive money" at a brand or model covers only phones of that brand or model', async () => {
   const vivo = { brand_id: 'vivo', brand_name: 'Vivo', role: 'sold_to' as const, open: 900 }
   const asked = mockServer({
     'GET /parties/:id': ali,
@@ -87,7 +87,7 @@ test('what is paid is for the brand or the model at whose button one pays', asyn
   expect(document.body.textContent).toMatch(/12,000\D+7,000\D+5,000/)
 })
 
-test('a slow answer changes nothing in a form that was opened for other phones since', async () => {
+test('a late answer for a closed payment form doesn’t change the form opened for another phone', async () => {
   const due = (line_id = 'all') => [
     aRecord(PartyUnitDue, {
       document_type: 'invoice',
@@ -109,7 +109,7 @@ test('a slow answer changes nothing in a form that was opened for other phones s
     },
   })
   await openScreen(<PartyPhonesSection party={ali} />, 'owner')
-  // Without waiting for any answer.
+  // `tap` would wait for the delayed answer, so click without waiting.
   const open = async (name: RegExp) => fireEvent.click(await screen.findByRole('button', { name }))
   const amount = async () => (await screen.findByRole<HTMLInputElement>('textbox', { name: /Amount/ })).value
   await open(/Receive money.* 15,000/)
@@ -124,7 +124,7 @@ test('a slow answer changes nothing in a form that was opened for other phones s
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('a return in the journey leads to the bill of its goods', async () => {
+test('a return in the list of all dealings opens the sale of the returned goods', async () => {
   const back = { kind: 'sale_return' as const, id: 'return', ref_id: 'bill', no: 'SR-1', date: '2026-01-02' }
   const timeline = [{ ...back, devices: [], amount: 500 }]
   mockServer({ 'GET /shop-audit/parties/:id/journey': aRecord(PartyJourney, { timeline }) })
@@ -139,7 +139,7 @@ test('a return in the journey leads to the bill of its goods', async () => {
   screen.getByText('/sales/bill')
 })
 
-test('the file of a journey is called after the person', async () => {
+test('the downloaded list of all dealings is named after the party', async () => {
   const saved = vi.fn<(name: string) => void>()
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
     saved(this.download)

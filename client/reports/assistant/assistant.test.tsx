@@ -7,7 +7,7 @@ import { AssistantPage } from './AssistantPage.tsx'
 const on = { configured: true, used_today: 0, limit: 50 }
 const field = () => screen.getByLabelText('Ask about your shop…')
 
-test('a question goes with the last eight messages, and an empty answer says so', async () => {
+test('a question is sent with the last eight messages, and an empty answer is reported to the user', async () => {
   const requests = mockServer({ 'GET /ai/status': on, 'POST /ai/chat': { answer: '', tools: ['stock'] } })
   await openScreen(<AssistantPage />)
   for (const round of [1, 2, 3, 4, 5, 6]) {
@@ -24,7 +24,7 @@ test('a question goes with the last eight messages, and an empty answer says so'
   expect(screen.queryByText('Who owes the most?')).toBeNull()
 })
 
-test('a question that fails stands in the field again, and the suggestions are back', async () => {
+test('a failed question is put back into the field, and the suggestions are shown again', async () => {
   mockServer({ 'GET /ai/status': on, 'POST /ai/chat': refusal(429, 'assistant_limit') })
   await openScreen(<AssistantPage />)
   await tap(screen.getByText('Who owes the most?'))
@@ -33,7 +33,7 @@ test('a question that fails stands in the field again, and the suggestions are b
   screen.getByRole('button', { name: 'Who owes the most?' })
 })
 
-test('without an AI service the page says that it is off, and nothing can be asked', async () => {
+test('without an AI service, the assistant says that it is off and disables its controls', async () => {
   mockServer({ 'GET /ai/status': { ...on, configured: false } })
   await openScreen(<AssistantPage />)
   await screen.findByText(/^The assistant is not switched on for this server yet/)

@@ -40,23 +40,28 @@ test.each([
   ['owner', 'suppliers_profit', 'suppliers_profit', '13% · 4 phones'],
   ['salesman', 'customers_profit', 'customers_sales', '13% · 4 bills'],
   ['manager', 'customers_bills', 'customers_bills', 'Ali0300123456750'],
-] as const)('the %s who asks for %s is ranked by %s', async (role, asked, metric, line) => {
-  const row = {
-    party_id: 'ali',
-    rank: 1,
-    name: 'Ali',
-    name_ur: null,
-    phone: '03001234567',
-    value: 50,
-    share: 13,
-    count: 4,
-  }
-  const requests = mockServer({ 'GET /shop-audit/rankings': aRecord(AuditRankings, { metric, rows: [row] }) })
-  await open(<AuditPartiesPage />, `?metric=${asked}`, role)
-  expect(JSON.stringify(requests)).toContain(`preset=this_month&metric=${metric}&limit=20`)
-  expect(pageText()).toContain(line)
-  expect(pageText().includes('Customers by profit')).toBe(role !== 'salesman')
-})
+] as const)(
+  'the %s who opens the ranking by %s gets the ranking by %s',
+  async (role, asked, metric, line) => {
+    const row = {
+      party_id: 'ali',
+      rank: 1,
+      name: 'Ali',
+      name_ur: null,
+      phone: '03001234567',
+      value: 50,
+      share: 13,
+      count: 4,
+    }
+    const requests = mockServer({
+      'GET /shop-audit/rankings': aRecord(AuditRankings, { metric, rows: [row] }),
+    })
+    await open(<AuditPartiesPage />, `?metric=${asked}`, role)
+    expect(JSON.stringify(requests)).toContain(`preset=this_month&metric=${metric}&limit=20`)
+    expect(pageText()).toContain(line)
+    expect(pageText().includes('Customers by profit')).toBe(role !== 'salesman')
+  },
+)
 
 const debtor = {
   party_id: 'ali',
@@ -103,14 +108,17 @@ test.each<[string, Partial<AuditUdhaar>, string[], string[]]>([
     ['People who owe us'],
     ['We owe people', 'People we owe'],
   ],
-])('udhaar%s with %j', async (search, answer, there, absent) => {
-  mockServer({ 'GET /shop-audit/udhaar': aRecord(AuditUdhaar, answer) })
-  await open(<AuditUdhaarPage />, search)
-  for (const text of there) expect(pageText()).toContain(text)
-  for (const text of absent) expect(pageText()).not.toContain(text)
-})
+])(
+  'the udhaar audit%s shows only the figures and labels that apply to %j',
+  async (search, answer, there, absent) => {
+    mockServer({ 'GET /shop-audit/udhaar': aRecord(AuditUdhaar, answer) })
+    await open(<AuditUdhaarPage />, search)
+    for (const text of there) expect(pageText()).toContain(text)
+    for (const text of absent) expect(pageText()).not.toContain(text)
+  },
+)
 
-test('the chosen age band outlasts a tab that fails, and a second tap shows every unit', async () => {
+test('the selected age band survives an error in another tab, and a second tap on the band shows all units', async () => {
   const unit = (label: string, band: StockAgeBand) =>
     aRecord(AuditAgeing.shape.rows.element, { device_id: label, label, band })
   const requests = mockServer({
@@ -148,7 +156,7 @@ test.each([
   ['model', { kind: 'item' }, '/accessories'],
   ['brand', {}, '/stock?brand_id=phone'],
   ['category', {}, '/stock?category=phone'],
-] as const)('a product by %s with %j opens %s', async (group, more, list) => {
+] as const)('a product row grouped by %s, with %j, opens %s', async (group, more, list) => {
   const row = aRecord(AuditProducts.shape.rows.element, {
     key: 'phone',
     label: 'Pixel',
@@ -168,7 +176,7 @@ test.each([
   expect(pageText().endsWith(list)).toBe(true)
 })
 
-test('the bars of sold and bought goods have the colours that their title names', async () => {
+test('the bars of sold and bought goods have the colours named in the chart’s title', async () => {
   const series = [{ bucket: '2025-03-03', units: 1, bought_units: 2, revenue: 900 }]
   mockServer({ 'GET /shop-audit/products': { ...aRecord(AuditProducts, {}), series } })
   await open(<AuditProductsPage />)
@@ -176,7 +184,7 @@ test('the bars of sold and bought goods have the colours that their title names'
   expect(colours).toEqual(['var(--sell)', 'var(--gold)'])
 })
 
-test("the bills check opens lists on the period's days, and a return's bill", async () => {
+test('the bills audit links to lists of the same period, and from a deleted return to its bill', async () => {
   mockServer({
     'GET /shop-audit/period': {
       date_from: '2025-02-01',
@@ -207,7 +215,7 @@ test("the bills check opens lists on the period's days, and a return's bill", as
 test.each([
   ['owner', true],
   ['manager', false],
-] as const)('the %s is led to the limits only if he may change them', async (role, isLed) => {
+] as const)('the %s sees "Change thresholds" only if he may change them', async (role, isLed) => {
   mockServer({
     'GET /shop-audit/products': aRecord(AuditProducts),
     'GET /shop-audit/inventory/ageing': aRecord(AuditAgeing),

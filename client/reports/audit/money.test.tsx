@@ -36,13 +36,13 @@ test.each([
   ['?from=2024-05-01', `preset=custom&date_from=2024-05-01&date_to=${today}`],
   ['?preset=custom', `preset=custom&date_from=${today.slice(0, 8)}01&date_to=${today}`],
   ['?preset=last_week&from=2024-05-01&to=2024-05-09&as_of=2024-05-03', 'preset=last_week&as_of=2024-05-03'],
-])('the address "%s" asks for %s', async (search, query) => {
+])('the URL query "%s" loads the audit with %s', async (search, query) => {
   mockServer({})
   await open(<Query />, 'owner', `/audit${search}`)
   expect(pageText()).toContain(`[${query}]`)
 })
 
-test("another period drops the dates, and keeps the section's own choices from tab to tab", async () => {
+test('choosing another period replaces the old one in the URL, and keeps the other parameters in all sections', async () => {
   mockServer({})
   await open(<Query />, 'manager', '/audit/finance?tab=cash&from=2024-05-01&to=2024-05-09&as_of=2024-05-03')
   expect(screen.queryByText('Security')).toBeNull()
@@ -52,7 +52,7 @@ test("another period drops the dates, and keeps the section's own choices from t
   expect(linkOf('Stock')).toBe('/audit/stock?tab=cash&preset=last_month')
 })
 
-test('len-den that was given is signed like all that goes out', async () => {
+test('outgoing len-den has a minus sign, and incoming len-den a plus sign', async () => {
   const blank = aRecord(AuditLending, {})
   const entry = {
     id: 'a',
@@ -74,7 +74,7 @@ test('len-den that was given is signed like all that goes out', async () => {
   expect([/− 5,000/, /\+ 5,000/].every((amount) => amount.test(pageText()))).toBe(true)
 })
 
-test('a download that fails says why', async () => {
+test('a failed download shows an error', async () => {
   mockServer({ 'GET /shop-audit/report': () => refusal(403, 'forbidden') })
   await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
   await tap(screen.getByRole('button', { name: 'Excel' }))
@@ -82,7 +82,7 @@ test('a download that fails says why', async () => {
 })
 
 test.each(['owner', 'salesman'] as const)(
-  'the overview of the %s links its figures to their days',
+  'the audit overview of the %s links its figures to lists of the same period',
   async (role) => {
     const blank = aRecord(AuditOverview, {})
     const period = { date_from: '2024-05-01', date_to: '2024-05-31' }
@@ -120,22 +120,25 @@ test.each(['owner', 'salesman'] as const)(
 test.each([
   ['manager', ['− 0(3,000)', 'Repair & other income', '− 700(0)'], []],
   ['salesman', ['− 0(3,000)', 'Tax collected'], ['Real profit', 'Buying price', 'Repair & other income']],
-] as const)('the statement of a %s', async (role, there, missing) => {
-  const blank = aRecord(AuditPnl, {})
-  const requests = mockServer({
-    'GET /shop-audit/pnl': {
-      ...blank,
-      current: { ...blank.current, repair_income: -700 },
-      previous: { ...blank.previous, discounts: 3_000, other_income: 0 },
-    },
-  })
-  await open(<AuditFinancePage />, role, '/audit/finance?tab=ageing')
-  for (const text of there) expect(pageText()).toContain(text)
-  for (const text of missing) expect(pageText()).not.toContain(text)
-  expect(JSON.stringify(requests)).not.toMatch(/audit\/(cash|expenses|tax)/)
-})
+] as const)(
+  'the profit statement of a %s shows only the lines that he may see',
+  async (role, there, missing) => {
+    const blank = aRecord(AuditPnl, {})
+    const requests = mockServer({
+      'GET /shop-audit/pnl': {
+        ...blank,
+        current: { ...blank.current, repair_income: -700 },
+        previous: { ...blank.previous, discounts: 3_000, other_income: 0 },
+      },
+    })
+    await open(<AuditFinancePage />, role, '/audit/finance?tab=ageing')
+    for (const text of there) expect(pageText()).toContain(text)
+    for (const text of missing) expect(pageText()).not.toContain(text)
+    expect(JSON.stringify(requests)).not.toMatch(/audit\/(cash|expenses|tax)/)
+  },
+)
 
-test("money's reasons stand in the server's order, without those of nothing", async () => {
+test('the cash audit lists reasons in the server’s order, and hides those without an amount', async () => {
   mockServer({
     'GET /shop-audit/cash': aRecord(AuditCash, {
       in_keys: ['sales_now', 'repairs'],
@@ -148,7 +151,7 @@ test("money's reasons stand in the server's order, without those of nothing", as
   expect(reasons).toEqual(['Sales paid at the counter1,500', 'Reversal: Expenses500'])
 })
 
-test('money from abroad is shown with its decimals, so that the rate fits', async () => {
+test('a remittance is shown with the decimals of its foreign amount', async () => {
   const money = { currency: 'SAR', foreign_amount: 13.48, pkr_amount: 1_000 }
   const blank = aRecord(AuditInternational)
   mockServer({
@@ -162,7 +165,7 @@ test('money from abroad is shown with its decimals, so that the rate fits', asyn
   await screen.findByText('SAR 13.48 @ 74.2')
 })
 
-test('filters of the bills travel together, and a salesman never asks for purchases', async () => {
+test('filters of the bills are combined in one request, and a salesman’s page never requests purchases', async () => {
   const user = crypto.randomUUID()
   const requests = mockServer({})
   await open(<AuditTradePage />, 'salesman', `/audit/sales?tab=purchases&status=paid&user=${user}`)
@@ -174,7 +177,7 @@ test('filters of the bills travel together, and a salesman never asks for purcha
   expect(asked).not.toContain('audit/purchases')
 })
 
-test('a chart of months is not called one of days', async () => {
+test('a repairs chart grouped by month isn’t titled "by day"', async () => {
   mockServer({ 'GET /shop-audit/repairs': { ...aRecord(AuditRepairs, {}), granularity: 'month' } })
   await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
   expect(pageText()).not.toContain('Taken in by day')
@@ -183,9 +186,12 @@ test('a chart of months is not called one of days', async () => {
 test.each([
   [-4_000, true],
   [null, false],
-])('a repair profit of %s', async (profit, isShown) => {
-  const blank = aRecord(AuditRepairs, {})
-  mockServer({ 'GET /shop-audit/repairs': { ...blank, money: { ...blank.money, profit } } })
-  await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
-  expect([pageText().includes('− 4,000'), pageText().includes('Parts cost')]).toEqual([isShown, isShown])
-})
+])(
+  'the repairs audit with a profit of %s shows profit and parts cost only if the profit isn’t null',
+  async (profit, isShown) => {
+    const blank = aRecord(AuditRepairs, {})
+    mockServer({ 'GET /shop-audit/repairs': { ...blank, money: { ...blank.money, profit } } })
+    await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
+    expect([pageText().includes('− 4,000'), pageText().includes('Parts cost')]).toEqual([isShown, isShown])
+  },
+)

@@ -7,7 +7,7 @@ import { mockServer } from '../../testing/server.ts'
 import { BooksView } from './BooksView.tsx'
 import { GeneralLedgerPage } from './GeneralLedgerPage.tsx'
 
-test('books that do not balance say so, under their figures as they came', async () => {
+test('a balance sheet that doesn’t balance shows a warning and the server’s figures', async () => {
   mockServer({
     'GET /reports/balance-sheet': aRecord(BalanceSheet, { total_owner: -1_250, balanced: false }),
   })
@@ -16,7 +16,7 @@ test('books that do not balance say so, under their figures as they came', async
   expect(screen.getByText('− Rs. 1,250')).toBeTruthy()
 })
 
-test('the ledger asks for a hundred more each time, and for a hundred again with other days', async () => {
+test('"Show more" loads 100 more ledger entries, and another period starts with 100 again', async () => {
   const limits: number[] = []
   mockServer({
     'GET /reports/general-ledger': ({ query }) => {

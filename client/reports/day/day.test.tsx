@@ -20,15 +20,18 @@ test.each([
   ['owner', '?date=2025-03-03', '2025-03-03', '2025-03-03', "Day's hisaab"],
   ['manager', '?date=2025-03-03&to=2025-03-05', '2025-03-03', '2025-03-05', 'Hisaab'],
   ['salesman', '?from=2025-03-03&to=2025-03-05', today, today, "Day's hisaab"],
-] as const)('the %s who opens %s', async (role, search, from, to, title) => {
-  const requests = mockServer({ 'GET /reports/day': aRecord(DayReport) })
-  await openScreen(page, role, `/hisaab${search}`)
-  expect(JSON.stringify(requests)).toContain(`date_from=${from}&date_to=${to}`)
-  screen.getByRole('heading', { name: title })
-  screen.getByText('Left in hand today')
-  screen.getByText('Nothing sold on this day')
-  expect(Boolean(screen.queryByRole('button', { name: 'Yesterday' }))).toBe(role !== 'salesman')
-})
+] as const)(
+  'the %s who opens the hisaab with %s gets the days that he may see',
+  async (role, search, from, to, title) => {
+    const requests = mockServer({ 'GET /reports/day': aRecord(DayReport) })
+    await openScreen(page, role, `/hisaab${search}`)
+    expect(JSON.stringify(requests)).toContain(`date_from=${from}&date_to=${to}`)
+    screen.getByRole('heading', { name: title })
+    screen.getByText('Left in hand today')
+    screen.getByText('Nothing sold on this day')
+    expect(Boolean(screen.queryByRole('button', { name: 'Yesterday' }))).toBe(role !== 'salesman')
+  },
+)
 
 test.each<[Partial<DayReport>, string[], string[]]>([
   [
@@ -46,14 +49,17 @@ test.each<[Partial<DayReport>, string[], string[]]>([
     ['Given back on returns0', 'Cut on returns300', '− Rs. 2,000'],
     [],
   ],
-])('the figures of %j', async (figures, shown, hidden) => {
-  mockServer({ 'GET /reports/day': aRecord(DayReport, figures) })
-  const text = (await openScreen(page)).container.textContent?.replaceAll('\u00a0', ' ')
-  for (const words of shown) expect(text).toContain(words)
-  for (const words of hidden) expect(text).not.toContain(words)
-})
+])(
+  'the hisaab groups the figures of %j, and hides lines that don’t apply',
+  async (figures, shown, hidden) => {
+    mockServer({ 'GET /reports/day': aRecord(DayReport, figures) })
+    const text = (await openScreen(page)).container.textContent?.replaceAll('\u00a0', ' ')
+    for (const words of shown) expect(text).toContain(words)
+    for (const words of hidden) expect(text).not.toContain(words)
+  },
+)
 
-test('a new period takes the place of the old one in the address, and a sold line opens its bill', async () => {
+test('a new period replaces the old one in the URL, and a sold item opens its bill', async () => {
   const items = [aRecord(DayItem, { invoice_id: 'bill', name: 'Cable', qty: 3 })]
   mockServer({ 'GET /reports/day': aRecord(DayReport, { items }) })
   await openScreen(page, 'owner', '/hisaab?date=2025-03-03')
@@ -63,7 +69,7 @@ test('a new period takes the place of the old one in the address, and a sold lin
   expect(screen.getByTestId('address').textContent).toBe('/sales/bill')
 })
 
-test('a phone that was locked over today’s hisaab shows the new day in the morning', async () => {
+test('today’s hisaab, left open overnight, shows the new day when the screen is visible again', async () => {
   const requests = mockServer({ 'GET /reports/day': aRecord(DayReport) })
   await openScreen(page, 'owner', '/hisaab')
   try {

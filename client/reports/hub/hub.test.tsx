@@ -31,11 +31,14 @@ test.each([
   { role: 'salesman', shops: ['shop', 'saddar'], modules: null, offered: 15 },
   { role: 'salesman', shops: ['shop'], modules: ['no_mobiles', 'accessories'], offered: 11 },
   { role: 'technician', shops: ['shop'], modules: [], offered: 14 },
-] as const)('a $role of $shops is offered $offered reports', ({ role, shops, modules, offered }) => {
-  expect(reportsOf(role, [...shops], modules && [...modules])).toHaveLength(offered)
-})
+] as const)(
+  'a $role with access to $shops is offered $offered reports',
+  ({ role, shops, modules, offered }) => {
+    expect(reportsOf(role, [...shops], modules && [...modules])).toHaveLength(offered)
+  },
+)
 
-test('every report has its texts, and staff are offered no file that would be refused', () => {
+test('every report has a title and a description, and a salesman is offered only downloads that he may open', () => {
   expect(
     reportCatalogue.filter(({ id }) => !translator.has(`hub.r.${id}.t`) || !translator.has(`hub.r.${id}.d`)),
   ).toEqual([])
@@ -51,7 +54,7 @@ test('every report has its texts, and staff are offered no file that would be re
   ])
 })
 
-test('the search wants every word, and a report opens on the days of the hub', async () => {
+test('the report search matches all words in any order, and a report opens with the period of the hub', async () => {
   mockServer({})
   await openScreen(page, 'owner', '/reports')
   const search = screen.getByLabelText('Find a report')
@@ -74,7 +77,7 @@ test('the search wants every word, and a report opens on the days of the hub', a
     expect(opened).toContain(`${page}?from=2026-11-03&to=2026-11-09`)
 })
 
-test('on a day of returns and a loss on repairs, each line has the sign of what it does to the profit', async () => {
+test('each line of the profit report has the sign of its effect on the profit, even if returns exceed sales', async () => {
   mockServer({
     'GET /reports/profit-loss': aRecord(ProfitLoss, {
       sales_returns: 48_000,
@@ -103,20 +106,20 @@ test('on a day of returns and a loss on repairs, each line has the sign of what 
   ])
 })
 
-test('who sold no phone is not told that nothing was sold', async () => {
+test('the estimate doesn’t say "No sales in these days" if the shop sold goods but no phones', async () => {
   mockServer({ 'GET /reports/forecast': aRecord(Forecast, { last_7_days: 9_000 }) })
   await openScreen(page, 'owner', '/reports?tab=estimate')
   screen.getByText(/9,000/)
   expect(screen.queryByText('No sales in these days')).toBeNull()
 })
 
-test('a tab that fails says so and offers a retry', async () => {
+test('a report tab that fails to load shows an error with a retry button', async () => {
   mockServer({ 'GET /reports/forecast': refusal(403, 'forbidden') })
   await openScreen(page, 'owner', '/reports?tab=estimate')
   expect(within(screen.getByTestId('load-error')).getByRole('button')).toBeTruthy()
 })
 
-test('a salesman gets only the tabs that the server answers him, without other days or downloads', async () => {
+test('a salesman sees only the report tabs that he may open, without other days or downloads', async () => {
   mockServer({})
   await openScreen(page, 'salesman', '/reports?tab=profit')
   expect(button('Best sellers').getAttribute('aria-pressed')).toBe('true')

@@ -11,13 +11,16 @@ import { OverviewPage } from './OverviewPage.tsx'
 test.each([
   { role: 'owner', links: 1 },
   { role: 'manager', links: 0 },
-] as const)('the $role has $links links to the log of the staff', async ({ role, links }) => {
-  mockServer({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true }) })
-  await openScreen(<OverviewPage />, role)
-  expect(within(screen.getByTestId('ov-recent')).queryAllByRole('link')).toHaveLength(links)
-})
+] as const)(
+  'the $role sees $links links to the activity log in the business overview',
+  async ({ role, links }) => {
+    mockServer({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true }) })
+    await openScreen(<OverviewPage />, role)
+    expect(within(screen.getByTestId('ov-recent')).queryAllByRole('link')).toHaveLength(links)
+  },
+)
 
-test('what was done lately is told in the words of the reader', async () => {
+test('recent activity is shown in the user’s language', async () => {
   const paid = {
     who: 'Usman',
     entity: 'payment',
@@ -32,14 +35,14 @@ test('what was done lately is told in the words of the reader', async () => {
   act(() => switchLanguage('en'))
 })
 
-test('without cost, the phones sold stand where the profit would', async () => {
+test('a salesman sees the number of phones sold instead of the profit', async () => {
   mockServer({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: false }) })
   await openScreen(<OverviewPage />, 'salesman')
   expect(within(screen.getByTestId('ov-sales')).getByText('Phones sold')).toBeTruthy()
   expect(screen.queryByText('Profit')).toBeNull()
 })
 
-test('a card of the period opens its list on the same days', async () => {
+test('each card of the business overview links to a list of the same period', async () => {
   mockServer({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true }) })
   await openScreen(<OverviewPage />)
   for (const card of ['sales', 'purchases', 'money', 'returns', 'from', 'to', 'top-sold', 'top-bought']) {
@@ -51,7 +54,7 @@ test('a card of the period opens its list on the same days', async () => {
 test.each([
   [localDate(), true],
   ['2025-03-01', false],
-])('the month from %s is called this month: %s', async (from, isThis) => {
+])('the month that starts on %s is called "This month": %s', async (from, isThis) => {
   mockServer({
     'GET /reports/overview': aRecord(BusinessOverview, {
       month: { from, sales: 0, expenses: 0, profit: null },
@@ -61,7 +64,7 @@ test.each([
   expect(within(screen.getByTestId('ov-month')).queryByText('This month') !== null).toBe(isThis)
 })
 
-test('an overview that fails says so instead of loading for ever', async () => {
+test('a business overview that fails to load shows an error with a retry button', async () => {
   mockServer({ 'GET /reports/overview': refusal(422, 'invalid_period') })
   await openScreen(<OverviewPage />)
   expect(within(screen.getByTestId('load-error')).getByRole('button')).toBeTruthy()

@@ -11,7 +11,7 @@ test.each([
   ['Extra large', { text: 'xl' }],
   ['Sharp', { corners: 'square' }],
   ['Manrope', { font: 'manrope' }],
-])('%s changes %j and nothing else, until the look is put back', (name, change) => {
+])('%s changes only %j, and "Back to default" restores all defaults', (name, change) => {
   render(<AppearancePage />)
   const reset = screen.getByRole<HTMLButtonElement>('button', { name: 'Back to default' })
   expect(reset.disabled).toBe(true)

@@ -21,7 +21,7 @@ async function check(answers: MockAnswers) {
   return () => requests.filter(({ address }) => address === 'POST /bulk/import/:kind')
 }
 
-test('Import after a lost answer goes under the same key, and another file under a new one', async () => {
+test('an import retried after a lost answer keeps its idempotency key, and another file gets a new key', async () => {
   const answers: MockAnswers = {
     'POST /bulk/preview/:kind': passed,
     'POST /bulk/import/:kind': dropConnection,
@@ -62,7 +62,7 @@ test('Import after a lost answer goes under the same key, and another file under
   })
 })
 
-test('the check of a file that was replaced meanwhile is dropped', async () => {
+test('the check of a file is ignored if the user has chosen another file in the meantime', async () => {
   let answer = (_: BulkPreview) => {}
   await check({ 'POST /bulk/preview/:kind': () => new Promise<BulkPreview>((resolve) => (answer = resolve)) })
   screen.getByText('Checking every row…')
@@ -75,7 +75,7 @@ test('the check of a file that was replaced meanwhile is dropped', async () => {
   expect(button('Check the file').disabled).toBe(false)
 })
 
-test('an import that finds errors shows their rows in place of the check', async () => {
+test('an import rejected because of errors shows the rows with errors, and offers to skip them', async () => {
   const row = { row: 7, status: 'error' as const, values: {}, messages: ['First', 'Second', 'Third'] }
   await check({
     'POST /bulk/preview/:kind': passed,
@@ -89,7 +89,7 @@ test('an import that finds errors shows their rows in place of the check', async
   await screen.findByText('Third')
   await tap(button('Close'))
 
-  // The way out that it names.
+  // The message suggests this switch as the alternative to fixing the rows.
   await tap(screen.getByRole('switch', { name: /^Skip rows with errors/ }))
   expect(screen.queryByText(/^Fix the rows/)).toBeNull()
   expect(button('Import').disabled).toBe(false)
@@ -98,7 +98,7 @@ test('an import that finds errors shows their rows in place of the check', async
 test.each([
   ['This sheet has no row to import', { error: 0, skip: 3 }],
   ['Fix the rows with errors in Excel', { error: 2, skip: 0 }],
-])('a sheet without a sound row says so: %s', async (says, wrong) => {
+])('a sheet without a valid row shows the message "%s"', async (says, wrong) => {
   const counts = { ok: 0, warn: 0, ...wrong }
   await check({ 'POST /bulk/preview/:kind': { ...passed, counts, can_import: false } })
   await screen.findByText(new RegExp(`^${says}`))

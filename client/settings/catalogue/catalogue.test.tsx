@@ -43,7 +43,7 @@ test.each([
     body: { name: '1.5TB', gigabytes: 1536 },
   },
   { list: ['Colours'], wrong: ' ', typed: 'Mehndi', kind: 'colours', body: { name: 'Mehndi' } },
-])('"$typed" is added to the $kind, "$wrong" is not', async ({ list, wrong, typed, kind, body }) => {
+])('"$typed" can be added to the $kind, but "$wrong" can’t', async ({ list, wrong, typed, kind, body }) => {
   for (const name of [...list, 'New']) await press(name)
   typeText(field(), wrong)
   fireEvent.keyDown(field(), { key: 'Enter' })
@@ -54,7 +54,7 @@ test.each([
   expect(written()).toEqual([['POST', `/api/v1/catalogue/${kind}`, body]])
 })
 
-test('models wait for a brand, which stays chosen; a refused name stays in its field, and in its list', async () => {
+test('a new model needs a selected brand, and a rejected name stays in its field until the brand changes', async () => {
   answers['POST /catalogue/models'] = refusal(422, 'validation')
   await press('Models')
   const findEmptyNote = () => screen.queryByText('Nothing found', { ignore: '[role=status] *' })
@@ -71,7 +71,7 @@ test('models wait for a brand, which stays chosen; a refused name stays in its f
   expect([screen.queryByRole('textbox'), screen.queryByRole('alert')]).toEqual([null, null])
 })
 
-test('only the shop’s own rows are renamed and deleted, and one in use says why it stays', async () => {
+test('only the shop’s own entries can be renamed or deleted, and deleting an entry in use shows an error', async () => {
   answers['DELETE /catalogue/brands/:id'] = refusal(409, 'in_use')
   expect(screen.getAllByRole('button', { name: 'Delete' })).toHaveLength(1)
   await press('Delete')

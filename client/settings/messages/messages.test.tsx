@@ -22,7 +22,7 @@ const input = (label: string) => screen.getByLabelText<HTMLInputElement>(label, 
 const openSettings = () => openScreen(<NotificationsPage />, 'owner', '/?tab=settings')
 afterEach(() => void vi.restoreAllMocks())
 
-test("a salesman gets the list only, and no link but an unsent message's to WhatsApp", async () => {
+test('a salesman sees the messages without their settings, and only unsent messages link to WhatsApp', async () => {
   const requests = mockServer({
     'GET /notifications': [
       aMessage({ id: 'waits' }),
@@ -41,7 +41,7 @@ test("a salesman gets the list only, and no link but an unsent message's to What
   ])
 })
 
-test('a save keeps what was typed here and what was changed elsewhere', async () => {
+test('saving the message settings keeps unsaved input, and changes made on another device', async () => {
   let stored = NotificationSettings.parse({ owner_email: 'bilal@shop.example' })
   mockServer({
     'GET /notifications/settings': () => stored,
@@ -81,7 +81,7 @@ test.each([
   { answer: aMessage({}), opens: true, says: 'Opened in WhatsApp; tap send there.' },
   { answer: aMessage({}), opens: false, says: 'Not sent yet. It waits under Messages.' },
   { answer: aMessage({ status: 'failed', error: 'No line', link: null }), opens: true, says: 'No line' },
-])("today's hisaab tells what happened: $says", async ({ answer, opens, says }) => {
+])('sending today’s hisaab shows its result: $says', async ({ answer, opens, says }) => {
   const page = {
     document: document.implementation.createHTMLDocument(),
     location: { replace: vi.fn() },

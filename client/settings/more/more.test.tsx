@@ -21,7 +21,7 @@ test.each<[Role | null, number[]]>([
   ['salesman', [11, 4, 6, 1, 3]],
   ['technician', [11, 4, 6, 1, 3]],
   [null, [11, 4, 6, 1, 3]],
-])('the role %s is offered %j tiles', (role, counts) => {
+])('the menu for the role %s has %j tiles in its groups', (role, counts) => {
   expect(menu(role).map(({ tiles }) => tiles.length)).toEqual(counts)
 })
 
@@ -40,7 +40,7 @@ test.each([
       'more.catalogue',
     ],
   },
-])('a shop $shop lacks $lacks', ({ has, lacks }) => {
+])('the menu of a shop $shop hides $lacks', ({ has, lacks }) => {
   const labels = (shop = {}) =>
     menu('owner', { shops: ['shop', 'other'], ...shop }).flatMap(({ tiles }) =>
       tiles.map(({ label }) => label),
@@ -62,7 +62,7 @@ async function open() {
 const press = (name: string | RegExp) => tap(screen.getByRole('button', { name }))
 const address = () => document.querySelector('output')!.textContent
 
-test('the shops and the control room are offered only to those who have them; a shop is entered at its home page', async () => {
+test('other shops and the control room are shown only to users with access, and a chosen shop opens at its home page', async () => {
   await open()
   expect([screen.queryByText('My shops'), screen.queryByText('Super admin')]).toEqual([null, null])
   act(() => signIn({ is_superuser: true }, ['shop', 'saddar']))
@@ -72,7 +72,7 @@ test('the shops and the control room are offered only to those who have them; a 
   expect(screen.getByRole('button', { name: 'saddar' }).ariaPressed).toBe('true')
 })
 
-test('a tile leads on, its "?" does not; language and sign-out take effect at once', async () => {
+test('a menu tile opens its page, but its "?" only a help note; language and sign-out take effect immediately', async () => {
   onTestFinished(() => switchLanguage('en'))
   await open()
   await tap(document.querySelector('[data-help="more.tile.parties"]')!)
@@ -86,7 +86,7 @@ test('a tile leads on, its "?" does not; language and sign-out take effect at on
   expect(screen.getByRole('button', { name: 'اردو' }).ariaPressed).toBe('true')
 })
 
-test('who signs out is told first how many phones of old stock he has typed and not saved', async () => {
+test('signing out warns first how many entered phones of old stock aren’t saved', async () => {
   await open()
   const { me, activeShopId } = useSession.getState()
   localStorage.setItem(`draft:${me!.user.id}/${activeShopId}/opening-stock/opening.devices`, '[{}, {}]')

@@ -14,7 +14,7 @@ test.each([
   ['Mozilla/5.0 (Linux; Android 13; wv) Chrome/120 Safari/537', 'Shop app · Android'],
   ['Mozilla/5.0 (Windows NT 10.0) Chrome/120 Safari/537 Edg/120', 'Edge · Windows'],
   ['Mozilla/5.0 (iPhone; CPU iPhone OS 17 like Mac OS X) Safari/604', 'Safari · iPhone / iPad'],
-])('%s is called %s', (agent, name) => expect(deviceName(agent)).toBe(name))
+])('the user agent %s is shown as "%s"', (agent, name) => expect(deviceName(agent)).toBe(name))
 
 test.each([
   [-90, 'just now'],
@@ -23,7 +23,7 @@ test.each([
   [59 * 60 + 40, '1 h ago'],
   [47 * 3600, '47 h ago'],
   [47 * 3600 + 40 * 60, '2 days ago'],
-])('%i seconds ago is "%s"', (seconds, said) => {
+])('a time %i seconds ago is shown as "%s"', (seconds, said) => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   expect(timeAgo(new Date(Date.now() - seconds * 1000).toISOString())).toBe(said)
@@ -45,7 +45,7 @@ test("only another device's open sign-in can be ended", async () => {
   expect(screen.queryByRole('button', { name: /^Log out this device/ })).toBeNull()
 })
 
-test('the hours go with their switch, saved or not, and a refusal keeps them', async () => {
+test('switching the login hours on also saves their unsaved times, and a rejected save keeps the input', async () => {
   let rules = { device_approval: false, hours_on: false, hours_from: '09:00', hours_to: '23:00' }
   let isRefusing = true
   const decided_at = '2025-03-03T07:00:00.000Z'

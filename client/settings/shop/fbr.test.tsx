@@ -9,7 +9,7 @@ import { FbrSettingsCard } from './FbrSettingsCard.tsx'
 const goods = { sale_type: 'Goods', hs_code: '' }
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
 
-test('what is typed survives a refresh, the rest follows it, and a saved token is never shown again', async () => {
+test('unsaved input of the FBR settings survives a refresh, and a saved token is never shown again', async () => {
   let saved: FbrSettings = {
     enabled: false,
     env: 'sandbox',
@@ -40,7 +40,7 @@ test('what is typed survives a refresh, the rest follows it, and a saved token i
   expect([token.value, button('Test with FBR (sandbox)').disabled]).toEqual(['', false])
 })
 
-test('a page that was left open does not switch off what was switched on elsewhere meanwhile', async () => {
+test('saving the FBR settings from an outdated page keeps what another device has switched on', async () => {
   const kinds = { phone: goods, device: goods, item: goods }
   let saved: FbrSettings = { enabled: false, env: 'sandbox', token_set: true, ntn: '1', kinds }
   const requests = mockServer({ 'GET /fbr/settings': () => saved, 'PUT /fbr/settings': () => saved })
@@ -56,7 +56,7 @@ test('a page that was left open does not switch off what was switched on elsewhe
   })
 })
 
-test('a failed read says so and can be tried again', async () => {
+test('FBR settings that fail to load show an error with a retry button', async () => {
   mockServer({ 'GET /fbr/settings': refusal(403, 'forbidden') })
   await openScreen(<FbrSettingsCard />)
   expect((await screen.findByTestId('load-error')).querySelector('button')).toBeTruthy()

@@ -24,7 +24,7 @@ function Shell() {
   return <SettingsPage />
 }
 
-/** Over a server that keeps what it is sent. */
+/** Opens the settings with a mock server that stores what the page sends. */
 async function openSettings(stored: Partial<ShopSettings> = {}, more: Parameters<typeof mockServer>[0] = {}) {
   const server = { shop: shopSettings(stored), sent: [] as object[] }
   mockServer({
@@ -40,7 +40,7 @@ async function openSettings(stored: Partial<ShopSettings> = {}, more: Parameters
   return server
 }
 
-// Asking by label or role takes seconds on a page of this size.
+// Find the elements directly: queries by label or role take seconds on a page of this size.
 const field = (label: string) =>
   (document.querySelector(`input[aria-label="${label}"]`) ??
     document.getElementById(screen.getByText(label).closest('label')!.htmlFor)) as HTMLInputElement
@@ -71,7 +71,7 @@ test.each([
     typed: { 'Grades of used units (comma separated)': 'A, B ,, Kit، a' },
     sent: { device_prefs: { require_lock_check: false, grades: ['a', 'b', 'kit'], cpid_label: '' } },
   },
-])('the $card card sends its own fields and no others', async ({ card, typed, sent }) => {
+])('saving the $card card sends only its own fields', async ({ card, typed, sent }) => {
   const server = await openSettings()
   for (const [label, text] of Object.entries(typed)) typeText(field(label), text)
   await tap(button(`save-${card}`))
@@ -82,7 +82,7 @@ test.each([
 test.each([
   { trades: 'laptops', cards: 1 },
   { trades: 'accessories', cards: 0 },
-])('a shop of $trades is asked nothing about phones', async ({ trades, cards }) => {
+])('the settings of a shop that sells only $trades have no fields for phones', async ({ trades, cards }) => {
   await openSettings({}, { 'GET /barcodes/settings': aRecord(BarcodeSettings) })
   screen.getByText('Prefix + number (VQ000123)')
   act(() => useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', trades] } } })))
@@ -91,7 +91,7 @@ test.each([
     expect(screen.queryByText(text)).toBeNull()
 })
 
-test('saving one card keeps what is typed in the others, and undoes nothing that another device has saved', async () => {
+test('saving one settings card keeps unsaved input in the others, and changes made on another device', async () => {
   const server = await openSettings()
   typeText(field('City'), 'Multan')
   typeText(field('NTN'), '111')
@@ -108,7 +108,7 @@ test('saving one card keeps what is typed in the others, and undoes nothing that
   await expect.poll(bar).toBeNull()
 })
 
-test('a new barcode prefix does not undo the barcode type that another device has chosen', async () => {
+test('saving a new barcode prefix keeps the barcode type that another device has chosen', async () => {
   const sent: object[] = []
   let barcodes = aRecord(BarcodeSettings)
   await openSettings(
@@ -124,7 +124,7 @@ test('a new barcode prefix does not undo the barcode type that another device ha
   expect(sent).toMatchObject([{ type: 'qr', prefix: 'HR' }])
 })
 
-test('the bar goes when a change is taken back, and stays with its reason after a refusal', async () => {
+test('the save bar disappears if the change is reverted, and shows the error if saving is rejected', async () => {
   await openSettings({}, { 'PATCH /shops/current': refusal(403, 'forbidden') })
   typeText(field('City'), 'Multan')
   typeText(field('City'), '')
@@ -135,7 +135,7 @@ test('the bar goes when a change is taken back, and stays with its reason after 
   expect(field('City').value).toBe('Multan')
 })
 
-test('an emptied age band stays empty, and keeps the card from being saved', async () => {
+test('a cleared age band stays empty, and its settings card can’t be saved', async () => {
   await openSettings()
   typeText(field('Fresh up to (days)'), '')
   expect([field('Fresh up to (days)').value, button('save-audit').disabled]).toEqual(['', true])
@@ -146,14 +146,14 @@ test.each([
   { typed: 'MONEYTALKM', example: 'YTMMM', maySave: false },
   { typed: 'MONEY TALK', example: 'KHBBB', maySave: false },
   { typed: '', example: 'KHBBB', maySave: true },
-])('the code word $typed writes $example', async ({ typed, example, maySave }) => {
+])('the code word "$typed" gives the example price code $example', async ({ typed, example, maySave }) => {
   await openSettings({ label_code_word: 'ABCDEFGHIJ' })
   typeText(field('Code word (10 letters)'), typed)
   expect(screen.getByTestId('codeword-example').textContent).toBe(`Example: 45000 = ${example}`)
   expect(button('codeword-save').disabled).toBe(!maySave)
 })
 
-test('a price code is saved only while the server can write with it', async () => {
+test('a price code pattern can be saved only if the server’s preview accepts it', async () => {
   const server = await openSettings(
     {},
     {
@@ -175,7 +175,7 @@ test('a price code is saved only while the server can write with it', async () =
   expect(server.shop.price_code?.digits.join('')).toBe('PZWERTYUIO')
 })
 
-test('the currency reaches the amounts inside sentences, and the language the next print', async () => {
+test('a new currency applies to amounts in sentences, and a new shop language to printed documents', async () => {
   const server = await openSettings({ default_locale: 'en' })
   fireEvent.click(screen.getByText('PKR'))
   fireEvent.click(screen.getByText('After (500 PKR)'))
@@ -188,7 +188,7 @@ test('the currency reaches the amounts inside sentences, and the language the ne
   expect(withDocumentLanguage('/api/v1/exports/day')).toContain('lang=en')
 })
 
-test('after a print that failed nobody is asked how it looks', async () => {
+test('a failed test print doesn’t ask whether the page printed right', async () => {
   vi.spyOn(window, 'open').mockReturnValue(null)
   await openSettings({}, { 'GET /labels/printer-test': refusal(403, 'forbidden') })
   const printer = within(screen.getByTestId('printer-a4'))
@@ -197,7 +197,7 @@ test('after a print that failed nobody is asked how it looks', async () => {
   expect(printer.queryByText(/Did the test page print right/)).toBeNull()
 })
 
-test('a printer that worked keeps its date over another connection, and loses it at a "No"', async () => {
+test('a tested printer keeps its test date after a change of connection, but not after the answer "No"', async () => {
   const tested = { ok: '2025-03-07T09:00:00Z', asked: true }
   localStorage.setItem('veltora.printers', JSON.stringify({ sticker: tested, a4: tested }))
   await openSettings()
@@ -209,7 +209,7 @@ test('a printer that worked keeps its date over another connection, and loses it
   expect(JSON.parse(localStorage.getItem('veltora.printers')!).a4).toEqual({ asked: false, failed: true })
 })
 
-test('a card on a phone stays open until what was typed is saved', async () => {
+test('on a phone, a settings card with unsaved input can’t be closed', async () => {
   vi.spyOn(window, 'innerWidth', 'get').mockReturnValue(360)
   const server = await openSettings({ owner_name: 'Asif' })
   const heading = () =>
@@ -226,14 +226,14 @@ test('a card on a phone stays open until what was typed is saved', async () => {
   expect(isOpen()).toBe(false)
 })
 
-test('a card whose page was left while it was being saved has nothing to save afterwards', async () => {
+test('if the page is left during a save, the settings card later shows the server’s value, not the old input', async () => {
   const server = await openSettings({ owner_name: 'Asif' })
   typeText(field('Owner / proprietor name'), 'Haji Asif')
   fireEvent.click(button('save-owner'))
   cleanup()
   await waitFor(() => expect([server.sent.length, queryCache.isMutating()]).toEqual([1, 0]))
 
-  // Meanwhile another device has changed it.
+  // Another device has changed the owner's name in the meantime.
   server.shop.owner_name = 'Bilal'
   await openScreen(<Shell />)
   expect(field('Owner / proprietor name').value).toBe('Bilal')

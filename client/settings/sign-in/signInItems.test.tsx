@@ -45,7 +45,7 @@ const press = (name: string) => tap(button(name))
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
 const written = () => requests.findLast(({ method }) => method === 'PUT')?.body
 
-test('a PIN is four to six plain digits; a wrong password loses nothing, and a saved PIN is asked for next time', async () => {
+test('a PIN has four to six digits, and a wrong password neither signs the user out nor clears his input', async () => {
   answers['PUT /me/pin'] = ({ body }) =>
     body.password === 'right' ? undefined : refusal(401, 'bad_credentials')
   await openScreen(<MorePage />)
@@ -68,7 +68,7 @@ test('a PIN is four to six plain digits; a wrong password loses nothing, and a s
   expect([field('Your password').value, field('Enter your PIN').value]).toEqual(['', ''])
 })
 
-test('a new password is typed twice; it ends the fingerprint on this phone, which says so and can turn it on again', async () => {
+test('a new password must be repeated, and ends fingerprint login until the user turns it on again', async () => {
   await openScreen(<MorePage />)
   await press('Turn on for this phone')
   await press('Change password')
@@ -94,7 +94,7 @@ test('a new password is typed twice; it ends the fingerprint on this phone, whic
 })
 
 test.each(['Turn off on this phone', 'Remove: Android phone'])(
-  '"%s" ends it here and on the server',
+  '"%s" ends fingerprint login on the phone and on the server',
   async (name) => {
     await openScreen(<FingerprintCard />)
     await press('Turn on for this phone')
@@ -104,7 +104,7 @@ test.each(['Turn off on this phone', 'Remove: Android phone'])(
   },
 )
 
-test('a cancelled prompt says at which step it failed', async () => {
+test('a cancelled fingerprint prompt shows at which step the setup failed', async () => {
   phone.accepts = false
   await openScreen(<FingerprintCard />)
   await press('Turn on for this phone')
@@ -116,26 +116,31 @@ test.each([
   { allowed: false, hasSensor: true, says: /is off for you/ },
   { allowed: true, hasSensor: false, says: /has no fingerprint or screen lock/ },
   { allowed: true, hasSensor: false, isSecure: false, says: /begins with https/ },
-])('where it $says, keys can still be removed', async ({ allowed, hasSensor, isSecure = true, says }) => {
-  phone.hasSensor = hasSensor
-  vi.stubGlobal('isSecureContext', isSecure)
-  answers['GET /auth/fingerprint'] = { allowed, keys: [aRecord(FingerprintKey, { name: 'Old phone' })] }
-  await openScreen(<FingerprintCard />)
-  await screen.findByText(says)
-  expect([screen.queryByText('Turn on for this phone'), button('Remove: Old phone').disabled]).toEqual([
-    null,
-    false,
-  ])
-})
+])(
+  'if fingerprint login is unavailable ($says), existing keys can still be removed',
+  async ({ allowed, hasSensor, isSecure = true, says }) => {
+    phone.hasSensor = hasSensor
+    vi.stubGlobal('isSecureContext', isSecure)
+    answers['GET /auth/fingerprint'] = { allowed, keys: [aRecord(FingerprintKey, { name: 'Old phone' })] }
+    await openScreen(<FingerprintCard />)
+    await screen.findByText(says)
+    expect([screen.queryByText('Turn on for this phone'), button('Remove: Old phone').disabled]).toEqual([
+      null,
+      false,
+    ])
+  },
+)
 
 test.each([
   ['Mozilla/5.0 (Windows NT 10.0) Chrome/120.0 Safari/537.36 Edg/120.0', 'Windows · Edge'],
   ['Mozilla/5.0 (iPad; CPU OS 17_0 like Mac OS X) Safari/604.1', 'iPhone · Safari'],
   ['Mozilla/5.0 (X11; Linux) Firefox/120.0', 'Firefox'],
   ['curl/8.0', ''],
-])('the device %s is called "%s"', (agent, name) => expect(shortDeviceName(agent)).toBe(name))
+])('the fingerprint key of the user agent %s is named "%s"', (agent, name) =>
+  expect(shortDeviceName(agent)).toBe(name),
+)
 
-test('the history says why it failed, and then who changed what', async () => {
+test('the credential history can be reloaded after an error, and shows who reset a password', async () => {
   answers['GET /credentials/history'] = refusal(500, 'fault')
   await openScreen(<CredentialHistoryPage />)
   const reset = aRecord(CredentialEvent, {

@@ -19,7 +19,7 @@ const written = (requests: MockRequest[]) =>
   requests.filter(({ method }) => method !== 'GET').map(({ body }) => body)
 const hamza = aRecord(StaffUser, { id: 'h', name: 'Hamza', role: 'salesman', is_active: true })
 
-test('every word of the activity log has a text', () => {
+test('every action and record type of the activity log has a translation', () => {
   const keys = [
     ...activityActions.map((name) => `audit.a.${name}`),
     ...activityEntities.map((name) => `audit.e.${name}`),
@@ -33,11 +33,11 @@ test.each([
   ['reverse', 'ledger_group', 'Kashif', 'khata'],
   ['delete', 'shop', 'Township', 'dukaan'],
   ['update', 'shop', null, 'dukaan ki settings'],
-])('the log calls %s %s of %s "%s"', (action, entity, ref, name) => {
+])('the activity log describes the action %s on %s %s as "%s"', (action, entity, ref, name) => {
   expect(resolveText(entityLabel({ action, entity, ref })).roman).toBe(name)
 })
 
-test('a new user needs a password of six; a refusal keeps what was typed', async () => {
+test('a new user needs a password of six characters, and a rejected form keeps its input', async () => {
   const requests = mockServer({ 'GET /staff': [], 'POST /staff': refusal(409, 'staff_phone_taken') })
   await openScreen(<StaffPage />, 'owner', '/?tab=unknown')
   await tap(button('Add staff'))
@@ -54,7 +54,7 @@ test('a new user needs a password of six; a refusal keeps what was typed', async
   expect([screen.getAllByRole('alert').length, field('Name').value]).toEqual([1, 'Hamza'])
 })
 
-test('of a salesman from another branch the sheet says what he kept', async () => {
+test('adding a salesman of another branch says that he keeps his password, PIN and role', async () => {
   mockServer({ 'GET /staff': [], 'POST /staff': { ...hamza, kept_login: true } })
   await openScreen(<StaffPage />, 'owner')
   await tap(button('Add staff'))
@@ -67,7 +67,7 @@ test('of a salesman from another branch the sheet says what he kept', async () =
   expect(button('Salesman').getAttribute('aria-pressed')).toBe('true')
 })
 
-test("an owner's row does not open; a user's sheet sends one change at a time and follows the answers", async () => {
+test('an owner’s row can’t be opened, and each change to a user is saved separately', async () => {
   const requests = mockServer({
     'GET /staff': [{ ...hamza, id: 'b', name: 'Bilal', role: 'owner' }, hamza],
     'PATCH /staff/:id': ({ body }) =>
@@ -83,7 +83,7 @@ test("an owner's row does not open; a user's sheet sends one change at a time an
   expect(written(requests)).toEqual([{ role: 'manager' }, { is_active: false }])
 })
 
-test('a day is marked by hand, also outside the period on screen', async () => {
+test('attendance can be entered for a day outside the displayed period', async () => {
   const requests = mockServer({
     'GET /attendance/summary': [
       aRecord(AttendanceSummaryRow, { user_id: 'h', user_name: 'Hamza', today: null }),
@@ -108,7 +108,7 @@ test('a day is marked by hand, also outside the period on screen', async () => {
   })
 })
 
-test('the address opens a log once, on its own days, and names without a text still read as words', async () => {
+test('a link to a user’s activity log opens it once, with the linked days, and unknown actions are readable', async () => {
   let actions = 0
   const requests = mockServer({
     'GET /staff-activity': () => [

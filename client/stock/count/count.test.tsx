@@ -5,7 +5,7 @@ import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer } from '../../testing/server.ts'
 import { StockCountPage } from './StockCountPage.tsx'
 
-test('a count under way waits in its shop while another one is worked in', async () => {
+test('an unfinished stock count is kept for its branch while the user works in another branch', async () => {
   mockServer({})
   await openScreen(<StockCountPage />)
   for (const code of ['VQ1', ' ', 'VQ1']) {
@@ -20,7 +20,7 @@ test('a count under way waits in its shop while another one is worked in', async
   expect([await scannedIn('another'), await scannedIn(own)]).toEqual(['0', '2'])
 })
 
-test('a shop of accessories alone is told of its items, and of no phones found or missing', async () => {
+test('in a shop that only sells accessories, a stock count shows no results for phones', async () => {
   const cable = { id: 'c', name: 'Cable', sku: 'CB-1', scanned: 18, qty: 20, fitted: 0 }
   mockServer({
     'POST /barcodes/count': {
@@ -40,7 +40,7 @@ test('a shop of accessories alone is told of its items, and of no phones found o
   expect(screen.queryByText(/should be in stock|^Found|^Missing/)).toBeNull()
 })
 
-test('a count goes on where it was left, and only who asks for it clears it', async () => {
+test('an unfinished stock count survives leaving the page, and is cleared only after confirmation', async () => {
   mockServer({})
   const { unmount } = await openScreen(<StockCountPage />)
   for (const code of ['SAME', 'SAME', 'OTHER']) {
@@ -57,7 +57,7 @@ test('a count goes on where it was left, and only who asks for it clears it', as
   expect(scanned()).toBe('0')
 })
 
-test('an item that differs leads to its page; parts on the bills of open repairs are not missing', async () => {
+test('parts used in open repairs are not counted as missing, and tapping an item opens its page', async () => {
   const item = (name: string, scanned: number, qty: number, fitted = 0) => ({
     ...{ id: name, name, sku: name, scanned, qty, fitted },
   })

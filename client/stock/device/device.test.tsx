@@ -50,7 +50,7 @@ interface Page {
   answers?: MockAnswers
 }
 
-/** Answers the writes that the page has sent. */
+/** Returns a function that lists the bodies of all write requests so far. */
 async function openPage({ unit, past = ['bought'], money, role = 'owner', query = '', answers }: Page = {}) {
   const requests = mockServer({
     'GET /devices/:id': aUnit(unit),
@@ -138,7 +138,7 @@ test.each<[string, Partial<Device>, Past, boolean, string]>([
     true,
     `sell loan faulty repair ${always} balances removeOld writeOff`,
   ],
-])('the actions of %s', (_, unit, past, mayManage, keys) => {
+])('the actions available for %s', (_, unit, past, mayManage, keys) => {
   const page = {
     history: historyOf(past),
     mayManage,
@@ -159,17 +159,17 @@ test.each<[Partial<Device>, string | undefined]>([
   [{ asking_price: null }, 'Sell'],
   [{ status: 'sold' }, 'Sold forRs. 47,500Return'],
   [{ status: 'in_repair' }, 'Asking priceRs. 45,000Back from repair'],
-  // These wait for a check and for another shop.
+  // These units have no main action: the first has a flagged ID check, the second is out on amanat.
   [{ verification_status: 'flagged' }, undefined],
   [{ status: 'on_loan' }, undefined],
-])('a unit that is %j has its price beside its main action: %s', async (unit, bar) => {
+])('price and main action of a unit with %j: %s', async (unit, bar) => {
   const { summary } = aRecord(UnitMoney)
   await openPage({ unit, money: { summary: { ...summary, sold_for: 47_500 } } })
   const main = screen.queryByRole('button', { name: /^(Sell|Return|Back from repair)$/ })
   expect(main?.parentElement?.textContent).toBe(bar)
 })
 
-test('each paper of a phone is put right on its own page', () => {
+test('actions that change, return or delete a purchase or sale open the page for it', () => {
   const led: string[] = []
   const unit = (status: Device['status'], past: Past) => {
     const page = {
@@ -202,12 +202,15 @@ test.each<[Page, string]>([
   [{ unit: { status: 'on_loan' } }, 'cannot be deleted from here'],
   [{ past: ['old', 'sold'] }, 'only while nothing was done with it'],
   [{ role: 'salesman' }, 'cannot be deleted from here'],
-])('a link that deletes leads on: %j', async (page, shown) => {
-  await openPage({ ...page, query: '?delete=1' })
-  await waitFor(() => expect(document.body.textContent).toContain(shown))
-})
+])(
+  'a link with ?delete=1 opens the bill to delete, or says why the unit can’t be deleted: %j',
+  async (page, shown) => {
+    await openPage({ ...page, query: '?delete=1' })
+    await waitFor(() => expect(document.body.textContent).toContain(shown))
+  },
+)
 
-test('a phone is kept for its customer, not for its seller, until it is released', async () => {
+test('a reserved phone shows its customer, and the reservation can be released', async () => {
   const sent = await openPage({
     unit: { reserved_party_id: 'ali', reserved_party_name: 'Ali', reserved_note: 'Advance' },
     answers: { 'POST /devices/:id/release': undefined },
@@ -217,7 +220,7 @@ test('a phone is kept for its customer, not for its seller, until it is released
   expect(sent()).toEqual([{}])
 })
 
-test('old stock is removed with a reason, and the stock page follows', async () => {
+test('after an old-stock entry is removed with a reason, the stock page opens', async () => {
   const sent = await openPage({ past: ['old'], query: '?delete=1' })
   typeText(await screen.findByRole('textbox'), 'Twice ')
   await tap(button('Remove old-stock entry'))
@@ -225,7 +228,7 @@ test('old stock is removed with a reason, and the stock page follows', async () 
 })
 
 test.each(['GET /devices/:id', 'GET /devices/:id/history', 'GET /devices/:id/money'])(
-  'a failed %s offers another try',
+  'if %s fails, the unit’s page offers a retry',
   async (address) => {
     await openPage({ answers: { [address]: refusal(404, 'not_found') } })
     expect(within(await screen.findByTestId('load-error')).getByRole('button')).toBeTruthy()
@@ -235,14 +238,14 @@ test.each(['GET /devices/:id', 'GET /devices/:id/history', 'GET /devices/:id/mon
 test.each<Partial<Device>>([
   { lock_type: 'icloud', imei1: 'VQ000007', pta_status: 'unknown' },
   { category: 'tablet', cellular: false, imei1: 'DMPX1234', serial: 'DMPX1234' },
-])('details of a unit without IMEI can be saved, and nothing else goes with them: %j', async (unit) => {
+])('editing a unit without IMEI sends only the changed field: %j', async (unit) => {
   const sent = await openPage({ unit, query: '?edit=1' })
   typeText(field('Shelf / place'), 'Rack 2')
   await tap(button('Save'))
   expect(sent()).toEqual([{ location: 'Rack 2' }])
 })
 
-test('an owner cannot ask less than the cost', async () => {
+test('the owner can’t set an asking price below the cost', async () => {
   await openPage()
   await tap(inRow('Asking price', 'Change'))
   const isOff = ['39999', '40000', ''].map((price) => {
@@ -252,7 +255,7 @@ test('an owner cannot ask less than the cost', async () => {
   expect(isOff).toEqual([true, false, false])
 })
 
-test('a salesman is asked for the owner’s PIN until it is right', async () => {
+test('a salesman who changes an asking price is asked for the owner’s PIN until the PIN is right', async () => {
   const sent = await openPage({
     role: 'salesman',
     answers: {
@@ -276,7 +279,7 @@ test('a salesman is asked for the owner’s PIN until it is right', async () => 
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('a new purchase price says what it will do, with the rupees named once', async () => {
+test('correcting a purchase price shows its effect on the khata or galla before it is saved', async () => {
   const sent = await openPage()
   await tap(inRow('Cost', 'Correct'))
   typeText(field('Correct purchase price'), '40500')
@@ -290,7 +293,7 @@ test('a new purchase price says what it will do, with the rupees named once', as
   expect(sent()).toEqual([{ device_id: 'u', cost: 40_500, mode: 'paid', reason: 'Typo' }])
 })
 
-test('removing the second IMEI sends neither number, and a refusal stays in the sheet', async () => {
+test('removing the second IMEI sends neither IMEI, and a rejection is shown in the open sheet', async () => {
   const sent = await openPage({
     unit: { imei2 },
     answers: { 'POST /devices/:id/correct-imei': refusal(403, 'forbidden') },
@@ -303,7 +306,7 @@ test('removing the second IMEI sends neither number, and a refusal stays in the 
   within(screen.getByRole('dialog')).getByRole('alert')
 })
 
-test('a type is changed only after a check without problems', async () => {
+test('a unit’s type can be changed only after a check without problems', async () => {
   await openPage({
     answers: {
       'POST /devices/reclassify/preview': ({ body }) => [
@@ -327,12 +330,12 @@ test('a type is changed only after a check without problems', async () => {
 test.each<[Partial<Device>, boolean]>([
   [{ status: 'faulty' }, true],
   [{ status: 'sold' }, false],
-])('a locked phone is said to be kept in stock while it is: %j', async (unit, isSaid) => {
+])('a locked phone is labelled "Kept apart in stock" only until it is sold: %j', async (unit, isSaid) => {
   await openPage({ unit: { ...unit, lock_type: 'icloud' } })
   expect(document.body.textContent!.includes('Kept apart in stock')).toBe(isSaid)
 })
 
-test('parts are sent by name, in the order in which they were ticked', async () => {
+test('the parts of a dismantled phone are sent in the order in which they were ticked', async () => {
   const sent = await openPage({ unit: { lock_type: 'google' } })
   await tap(button('Use for parts'))
   for (const part of ['Screen / LCD', 'Camera', 'Battery', 'Camera', 'Take it apart']) await tap(button(part))
@@ -358,7 +361,7 @@ const bought = {
   party_name: 'Hamza',
 } as const
 
-test('money for this phone names the phone, under the party’s real balance', async () => {
+test('a payment for one phone is allocated to that phone, and shows the party’s latest balance', async () => {
   const sent = await openPage({
     money: { sale: aSide({ held: 1_000 }), purchase: aSide({ ...bought, remaining: 7_000 }) },
     answers: {
@@ -368,7 +371,7 @@ test('money for this phone names the phone, under the party’s real balance', a
           : aParty({ id: 'hamza', name: 'Hamza', balance: -34_567 }),
     },
   })
-  // As this device saw him last. Another till has sold to him since.
+  // The cached balance is outdated, because another till has sold to this customer since.
   queryCache.setQueryData(['shop', '/api/v1/parties/ali'], aParty({ id: 'ali', balance: 2_000 }))
   await tap(button('Receive for this phone'))
   const sheet = screen.getByRole('dialog')
@@ -379,7 +382,7 @@ test('money for this phone names the phone, under the party’s real balance', a
   ])
 })
 
-test('what is still owed for it goes to its seller, not to its buyer', async () => {
+test('"Pay for this phone" pays the seller of the phone, not its buyer', async () => {
   const sent = await openPage({
     money: { sale: aSide({}), purchase: aSide({ ...bought, remaining: 7_000 }) },
     answers: { 'GET /parties/:id': ({ params: { id } }) => aParty({ id: id!, balance: -7_000 }) },
@@ -396,7 +399,7 @@ test('what is still owed for it goes to its seller, not to its buyer', async () 
   ])
 })
 
-test('money for this phone that waits on the device is still told as saved when the connection is back', async () => {
+test('a payment that was saved offline is still shown as saved when the connection returns', async () => {
   await openPage({ money: { sale: aSide({}) }, answers: { 'GET /parties/:id': aParty({ id: 'ali' }) } })
   queryCache.setQueryData(['shop', '/api/v1/parties/ali'], aParty({ id: 'ali', balance: 9_000 }))
   act(() => setOnline(false))
@@ -410,7 +413,7 @@ test('money for this phone that waits on the device is still told as saved when 
   within(sheet).getByText(/^Saved on this/)
 })
 
-test('a returned sale takes no money, and a salesman is not told that a purchase is settled', async () => {
+test('a returned sale offers no payment, and a salesman doesn’t see whether the purchase is paid', async () => {
   const timeline = [
     aRecord(UnitTimelineEntry, {
       kind: 'event',
@@ -432,7 +435,7 @@ test('a returned sale takes no money, and a salesman is not told that a purchase
   expect(page).not.toMatch(/Settled|for this phone|Cost/)
 })
 
-test('each format of the sheet keeps its own lines, of those that the server offers', async () => {
+test('each format of a unit’s printout remembers its lines, and ignores lines that the server doesn’t offer', async () => {
   vi.stubGlobal(
     'ResizeObserver',
     class {
@@ -462,7 +465,7 @@ test('each format of the sheet keeps its own lines, of those that the server off
   ])
 })
 
-test('on a phone the sticker choices are closed, and leave the way to the purchase and the sale short', async () => {
+test('on a phone, the sticker options are hidden until their card is opened', async () => {
   const deskWidth = window.innerWidth
   window.innerWidth = 360
   onTestFinished(() => {

@@ -63,14 +63,14 @@ test.each([
   { status: 'in_stock', unit_id: 'another', isHeld: true },
   { status: 'in_stock', unit_id: 'unit', isHeld: false },
 ] as const)(
-  'the IMEI of a unit that is $status, on the line of $unit_id: held back is $isHeld',
+  'an IMEI of a unit with status $status blocks saving the line of unit $unit_id: $isHeld',
   async ({ status, unit_id, isHeld }) => {
     await openForm({ unit_id }, { 'GET /devices/imei/:number': seen(status) }, { isExistingLine: true })
     expect(isDisabled(submit())).toBe(isHeld)
   },
 )
 
-test('the history of a phone that comes back opens beside the form, which keeps what is typed', async () => {
+test('the history of a phone that the shop buys back opens in a new tab, and the form keeps its input', async () => {
   const openTab = vi.spyOn(window, 'open').mockReturnValue(null)
   onTestFinished(() => openTab.mockRestore())
   await openForm({ cost: '38000' }, { 'GET /devices/imei/:number': seen('sold') })
@@ -79,7 +79,7 @@ test('the history of a phone that comes back opens beside the form, which keeps 
   screen.getByDisplayValue('38,000')
 })
 
-test('only a unit that the shop took in without an IMEI is saved without one, and never with half of one', async () => {
+test('a unit can be saved without an IMEI only if it had none before, and never with an incomplete IMEI', async () => {
   const { saved } = await openForm({ unit_id: 'unit', imei1: '' }, {}, { isExistingLine: true })
   expect(await saved()).toMatchObject({ imei1: '' })
   typeText(field('IMEI'), imei.slice(1))
@@ -90,7 +90,7 @@ test('only a unit that the shop took in without an IMEI is saved without one, an
   expect(isDisabled(submit())).toBe(true)
 })
 
-test('an IMEI in Urdu digits is looked up, and a wrong check digit only warns', async () => {
+test('an IMEI in Urdu digits is converted, and a wrong check digit only shows a warning', async () => {
   const { requests, saved } = await openForm(
     { imei1: '۳۵۶۹ 3803 5643 800' },
     { 'GET /devices/imei/:number': { found: false, luhn_ok: false, times_bought: 0, device: null } },
@@ -101,7 +101,7 @@ test('an IMEI in Urdu digits is looked up, and a wrong check digit only warns', 
   expect((await saved()).imei1).toBe('356938035643800')
 })
 
-test('another model takes back what the library filled in, but not what the user typed', async () => {
+test('choosing another model replaces details from the model library, but keeps the user’s own input', async () => {
   const { saved } = await openForm(
     { specs: { os: 'mine' } },
     {
@@ -125,7 +125,7 @@ test('another model takes back what the library filled in, but not what the user
   expect({ model_number, specs }).toEqual({ model_number: '', specs: { os: 'mine' } })
 })
 
-test('a colour that was typed and not added yet is not left behind', async () => {
+test('a unit can’t be saved while a new colour is typed but not added', async () => {
   const { saved } = await openForm({}, { 'POST /catalogue/colours': named('Gold') })
   await tap(button('New colour'))
   typeText(field('New colour'), 'Gold')
@@ -134,7 +134,7 @@ test('a colour that was typed and not added yet is not left behind', async () =>
   expect(await saved()).toMatchObject({ colour_id: 'Gold' })
 })
 
-test('further pieces wait while one is doubled, half typed or the shop’s already', async () => {
+test('several units can’t be saved together while one IMEI is a duplicate or already in stock', async () => {
   const { saved } = await openForm(
     {},
     {
@@ -161,7 +161,7 @@ test('further pieces wait while one is doubled, half typed or the shop’s alrea
   expect((await saved()).extra_ids).toEqual(['356938035643817'])
 })
 
-test('a number that is on the list already is told, not dropped', async () => {
+test('an IMEI that is already on another line shows an error, and blocks saving', async () => {
   const others = [aLine({ imei1: '356938035643817', imei2: second })]
   await openForm({ imei1: '356938035643817' }, {}, { allowsFurtherUnits: true, otherLines: others })
   screen.getByText('This number is already in the list')
@@ -194,16 +194,19 @@ test.each<{ cursor: string; code: string; line: Partial<DeviceFormLine>; becomes
     line: { category: 'laptop', extra_ids: ['AAAA1111'] },
     becomes: { extra_ids: ['AAAA1111', 'BBBB2222'], cost: '1500' },
   },
-])('$code, scanned with the cursor in $cursor, gives $becomes', async ({ cursor, code, line, becomes }) => {
-  onTestFinished(installScanListener())
-  const { saved } = await openForm(line, {}, { allowsFurtherUnits: true })
-  const input = field(cursor)
-  input.focus()
-  await scan(code, input, (key) => typeText(input, input.value + key))
-  expect(await saved()).toMatchObject(becomes)
-})
+])(
+  '$code, scanned with the cursor in $cursor, goes into the matching field: $becomes',
+  async ({ cursor, code, line, becomes }) => {
+    onTestFinished(installScanListener())
+    const { saved } = await openForm(line, {}, { allowsFurtherUnits: true })
+    const input = field(cursor)
+    input.focus()
+    await scan(code, input, (key) => typeText(input, input.value + key))
+    expect(await saved()).toMatchObject(becomes)
+  },
+)
 
-test('a used tablet comes in only with its locks checked, and none still on', async () => {
+test('a used tablet can be bought only if its locks were checked and none is still on', async () => {
   await openForm({ category: 'tablet', serial: 'R58X1234' })
   expect(isDisabled(submit())).toBe(true)
   await tap(screen.getAllByText('N/A')[3]!)
@@ -214,7 +217,7 @@ test('a used tablet comes in only with its locks checked, and none still on', as
   expect(isDisabled(submit())).toBe(true)
 })
 
-test('of a used tablet that the shop has already nobody is told not to buy it', async () => {
+test('for a used tablet that the shop already owns, the lock warning doesn’t say "do not buy"', async () => {
   await openForm({ category: 'tablet', serial: 'R58X1234' }, {}, { isAlreadyOwned: true })
   await tap(screen.getAllByText('Still on')[0]!)
   screen.getByText('A lock is still on. Have it removed first.')
@@ -222,7 +225,7 @@ test('of a used tablet that the shop has already nobody is told not to buy it', 
   expect(isDisabled(submit())).toBe(true)
 })
 
-test('a blocked IMEI warns and keeps its status; another answer sets it', async () => {
+test('the PTA answer "Blocked" only shows a warning, and "Non-PTA" changes the unit’s PTA status', async () => {
   const { requests, saved } = await openForm({})
   const answer = async (result: string) => {
     await tap(button('PTA check'))
@@ -237,7 +240,7 @@ test('a blocked IMEI warns and keeps its status; another answer sets it', async 
   expect(requests.filter(({ method }) => method !== 'GET')).toEqual([])
 })
 
-test('the day promised for a charger outlasts a slipped tap', async () => {
+test('the promised date of a missing charger is kept if the user taps another choice by mistake', async () => {
   const { saved } = await openForm({})
   await tap(screen.getByLabelText('Charger: Later'))
   typeText(field('When will they give it?'), '2099-01-05')
@@ -249,7 +252,7 @@ test('the day promised for a charger outlasts a slipped tap', async () => {
   ])
 })
 
-test('a locked phone needs no number, and has no warranty or PTA status', async () => {
+test('a locked phone can be saved without an IMEI, and has no warranty or PTA status', async () => {
   mockServer(catalogue)
   const onSave = vi.fn()
   await openScreen(<LockedPhoneForm initialLine={blankDeviceLine()} onSave={onSave} />)

@@ -88,7 +88,7 @@ test.each<Case & { edit?: boolean; waits: string[] }>([
   },
   { rule: 'a locked phone without IMEI can be edited', line: { imei1: '', cost: '' }, edit: true, waits: [] },
   { rule: 'and so can a Wi-Fi tablet', line: { category: 'tablet' }, edit: true, waits: [] },
-])('saving: $rule', ({ line, edit = false, waits }) => {
+])('validation before saving: $rule', ({ line, edit = false, waits }) => {
   expect(
     listInvalidFields(aLine(line), {
       isStockEdit: edit,
@@ -104,11 +104,11 @@ test.each<[Partial<DeviceFormLine>, string[]]>([
   [{ imei1: '' }, []],
   [{ imei1: '35693803564380' }, ['stock.imei']],
   [{ serial: 'ABC', model_id: '' }, ['stock.model', 'devcat.serial']],
-])('a locked phone with %j waits for %j', (line, waits) =>
+])('a locked phone with %j has the invalid fields %j', (line, waits) =>
   expect(listInvalidLockedFields(aLine(line))).toEqual(waits),
 )
 
-test('further pieces share all but the numbers of the first', () => {
+test('further units on a line copy all details of the first except IMEIs, serial number and barcode', () => {
   const pieces = splitManyPieces(
     aLine({ imei2: second, serial: 'R58X', barcode: 'OWN', manufacturer_code: 'BOX', extra_ids: [third] }),
   )
@@ -131,7 +131,7 @@ test('further pieces share all but the numbers of the first', () => {
   })
 })
 
-test('a list takes each number once, and any number of units without one', () => {
+test('a list accepts each IMEI once, but several units without an IMEI', () => {
   const first = aLine()
   const list = upsertDeviceLine([first], aLine({ imei1: second, extra_ids: [imei, third] }))
   expect(list.map((line) => line.imei1)).toEqual([imei, second, third])
@@ -143,7 +143,7 @@ test('a list takes each number once, and any number of units without one', () =>
   expect(upsertDeviceLine([aLine({ imei1: '' })], aLine({ imei1: '' }))).toHaveLength(2)
 })
 
-test('the label of a locked phone is not sent back as its IMEI', () => {
+test('a locked phone’s barcode that is stored in place of its IMEI is not sent as an IMEI', () => {
   const unit = aRecord(Device, { imei1: 'VQ000012', barcode: 'VQ000012', lock_type: 'google' })
   expect(deviceLinePayload(deviceLineFromUnit(unit, 5000))).toMatchObject({
     cost: 5000,

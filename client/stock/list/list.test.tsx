@@ -57,11 +57,11 @@ test.each([
     'verification=flagged&verification=pending',
     'status=all&cols=name&statuses=in_stock%2Cfaulty&verification=pending%2Cflagged',
   ],
-])('the export of %o, opened with "%s", asks for what is listed', (changes, route, query) => {
+])('the stock export uses the filters of the list: %o, opened with "%s"', (changes, route, query) => {
   expect(stockExportPath(question(changes, route), [], null)).toBe(`/api/v1/exports/stock?${query}`)
 })
 
-test('a price from 0 is a filter, and a kept cost is none for a salesman', () => {
+test('a price filter can start at 0, and a salesman’s stored cost filter is ignored', () => {
   const extraFilters = { ...question({}).extraFilters, min: '0', max: '9', costMin: '5', costMax: '7' }
   const prices = { price_min: 0, price_max: 9 }
   expect(toDeviceFilter(question({ extraFilters, canSeeCost: true }))).toMatchObject({
@@ -72,7 +72,7 @@ test('a price from 0 is a filter, and a kept cost is none for a salesman', () =>
   })
 })
 
-test('a phone in a list says what is asked for it, and for whom it is kept', async () => {
+test('a phone in the stock list shows its asking price and the customer for whom it is reserved', async () => {
   const prices = { asking_price: 45_000, cost_price: 40_000 }
   const people = { source_party_name: 'Hamza', reserved_party_id: 'ali', reserved_party_name: 'Ali' }
   await openScreen(<DeviceRow unit={aRecord(Device, { ...prices, ...people })} />)
@@ -83,7 +83,7 @@ test('a phone in a list says what is asked for it, and for whom it is kept', asy
 test.each([
   [true, [85, 100, null]],
   [false, [100, 85, null]],
-])('ordered by battery (up: %s), a unit without one comes last', (up, order) => {
+])('sorted by battery (ascending: %s), units without a battery value come last', (up, order) => {
   const units = [null, 100, 85].map((battery_health) => aRecord(Device, { battery_health }))
   expect(
     sortByColumn(units, { key: 'battery', isAscending: up }, String).map((d) => d.battery_health),
@@ -103,7 +103,7 @@ test('the table has no column that is empty in every row', () => {
   ])
 })
 
-test('while something is searched, units of that name stand first in every order', () => {
+test('in every sort order, units whose name matches the search come first', () => {
   const unit = (id: string, words: string, first_seen_at: string) =>
     aRecord(Device, { id, words, first_seen_at })
   const units = [
@@ -117,21 +117,21 @@ test('while something is searched, units of that name stand first in every order
   expect(shown({ sort: 'oldest' })).toEqual(['early', 'late', 'from Apple House'])
 })
 
-test('a laptop is told by its processor, memory and drives', () => {
+test('a laptop’s short description lists processor, memory, drives and display size', () => {
   const specs = { cpu: 'i5', cpu_gen: '8th', storage_type: 'SSD', storage2: '1TB', display_in: 14 }
   expect(laptopSpecLine({ specs, ram_gb: 8, storage_name: '256GB' })).toBe(
     'i5 8th · 8GB · 256GB SSD + 1TB · 14"',
   )
 })
 
-test('the sticker of a charger offers its name, not a model', async () => {
+test('the sticker options for accessories include the name, but not the model', async () => {
   await openScreen(<StickerFields kind="items" prefs={readStickerPrefs()} onChange={() => {}} />)
   const offered = screen.getAllByRole('checkbox').map((tick) => tick.closest('label')?.textContent)
   expect(offered).toEqual(expect.arrayContaining(['Name', 'Barcode number']))
   expect(offered).not.toContain('Model')
 })
 
-test("a device's sticker choices lie over the shop's, and old ones get the fields that were split off", () => {
+test("a browser's own sticker settings override the shop's, and settings of an older version are converted", () => {
   localStorage.setItem('veltora.labelPrefs', JSON.stringify({ fields: ['specs', 'gone', 'ram'], bar: 'odd' }))
   expect(readStickerPrefs({ size: 'a4', fields: ['name'] })).toMatchObject({
     size: 'a4',
@@ -140,7 +140,7 @@ test("a device's sticker choices lie over the shop's, and old ones get the field
   })
 })
 
-test('a card that is on outlasts the page, but does not go along to another shop', async () => {
+test('the selected filter card is remembered when the stock page is left, but not for another branch', async () => {
   mockServer({})
   await openScreen(<StockPage />)
   await tap(screen.getByTestId('card-faulty'))
@@ -150,7 +150,7 @@ test('a card that is on outlasts the page, but does not go along to another shop
   expect(question({}).mode).toBe('')
 })
 
-test('a laptop shop chooses among no columns of mobiles, and its table has none', async () => {
+test('the stock table of a laptop shop has no columns that only apply to phones', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(200)
   const laptop = aRecord(Device, { category: 'laptop', brand_name: 'Dell', condition: 'used' })
   mockServer({ 'GET /devices': [laptop] })
@@ -164,7 +164,7 @@ test('a laptop shop chooses among no columns of mobiles, and its table has none'
   expect(screen.queryByText('PTA')).toBeNull()
 })
 
-test('a shop without accessories has no cards that lead to them', async () => {
+test('the stock page of a shop without accessories has no cards for them', async () => {
   mockServer({})
   await openScreen(<StockPage />)
   screen.getByText('Low stock (items)')
@@ -172,14 +172,14 @@ test('a shop without accessories has no cards that lead to them', async () => {
   expect(screen.queryByText(/stock \(items\)/)).toBeNull()
 })
 
-test('a full list says that it is cut', async () => {
+test('a stock list that reaches its limit of 500 units says that it is incomplete', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(200)
   mockServer({ 'GET /devices': Array.from({ length: 500 }, (_, i) => aRecord(Device, { id: `${i}` })) })
   await openScreen(<StockPage />)
   expect(screen.getByTestId('list-cut').textContent).toContain('500')
 })
 
-test('a name that only has a khata is found from the search for stock', async () => {
+test('the stock search also finds parties, even if no unit matches', async () => {
   mockServer({
     'GET /devices': [],
     'GET /parties': [aRecord(Party, { name: 'Rashid Mehmood' })],
@@ -189,7 +189,7 @@ test('a name that only has a khata is found from the search for stock', async ()
   expect(screen.queryByText('Nothing found')).toBeNull()
 })
 
-test('an accessory is found from the search for stock', async () => {
+test('the stock search also finds accessories, even if no unit matches', async () => {
   mockServer({
     'GET /devices': [],
     'GET /accessories': [aRecord(ItemRow, { name: 'Power bank', qty: 9 })],
@@ -208,27 +208,30 @@ test.each([
   },
   { found: 'the only phone', devices: 1, people: 0, page: '/stock/unit' },
   { found: 'the only person', devices: 0, people: 1, page: '/parties/rana' },
-])('Enter opens what alone was found: $found', async ({ devices, people, page }) => {
-  mockServer({
-    'GET /devices': [aRecord(Device, { id: 'unit' })].slice(0, devices),
-    'GET /parties': [aRecord(Party, { id: 'rana', name: 'Rana Mobiles' })].slice(0, people),
-  })
-  await openScreen(
-    <Routes>
-      <Route path="/" element={<StockPage />} />
-      <Route path="*" element={<CurrentUrl />} />
-    </Routes>,
-    'owner',
-    '/?q=rana',
-  )
-  fireEvent.keyDown(await screen.findByDisplayValue('rana'), { key: 'Enter' })
-  if (page) await screen.findByText(page)
-  else {
-    await screen.findByText('Rana Mobiles')
-    await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
-    screen.getByDisplayValue('rana')
-  }
-})
+])(
+  'in the stock search, Enter opens a result only if it is the only one: $found',
+  async ({ devices, people, page }) => {
+    mockServer({
+      'GET /devices': [aRecord(Device, { id: 'unit' })].slice(0, devices),
+      'GET /parties': [aRecord(Party, { id: 'rana', name: 'Rana Mobiles' })].slice(0, people),
+    })
+    await openScreen(
+      <Routes>
+        <Route path="/" element={<StockPage />} />
+        <Route path="*" element={<CurrentUrl />} />
+      </Routes>,
+      'owner',
+      '/?q=rana',
+    )
+    fireEvent.keyDown(await screen.findByDisplayValue('rana'), { key: 'Enter' })
+    if (page) await screen.findByText(page)
+    else {
+      await screen.findByText('Rana Mobiles')
+      await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
+      screen.getByDisplayValue('rana')
+    }
+  },
+)
 
 test('a sold phone is found by the last digits of its IMEI', async () => {
   const sold = aRecord(Device, { imei1: '356938035644512', status: 'sold' })
@@ -237,14 +240,14 @@ test('a sold phone is found by the last digits of its IMEI', async () => {
   await screen.findByText(sold.imei1)
 })
 
-test('a list that failed is no empty shop', async () => {
+test('a stock list that fails to load shows an error instead of "No devices"', async () => {
   mockServer({ 'GET /devices': refusal(403, 'forbidden') })
   await openScreen(<StockPage />)
   expect(screen.queryByTestId('load-error')).not.toBeNull()
   expect(screen.queryByText(/No devices/)).toBeNull()
 })
 
-test('a shop without tablets is not told that its stock is empty', async () => {
+test('with a filter, an empty stock list says "Nothing found" instead of "No devices"', async () => {
   mockServer({ 'GET /devices': [] })
   await openScreen(<StockPage />)
   screen.getByText(/^No devices/)
@@ -252,7 +255,7 @@ test('a shop without tablets is not told that its stock is empty', async () => {
   screen.getByText('Nothing found')
 })
 
-test('an empty stock leads the owner to his old stock, and is not called empty while it is read again', async () => {
+test('an empty stock shows the link "Old stock" to the owner, not to a salesman; a refresh hides "No devices"', async () => {
   let devices: Device[] | Promise<Device[]> = []
   mockServer({ 'GET /devices': () => devices })
   await openScreen(<InStockSearch maxRows={5} onPick={() => {}} />, 'salesman')

@@ -16,7 +16,7 @@ const loan = aRecord(Loan, {
 })
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
 
-test('the holder keeps the phone: no more is paid than it costs, and the rest is on his khata', async () => {
+test('the holder of an amanat phone can buy it on udhaar, but can’t pay more than the price', async () => {
   const others = aRecord(Loan, { id: 'other', status: 'out', out_at: loan.out_at, party_name: 'Sana' })
   const requests = mockServer({ 'GET /loans': [others, loan], 'POST /loans/:id/sell': loan })
   await openScreen(<LoansPage />, 'salesman', '/loans?view=overdue')
@@ -36,7 +36,7 @@ test('the holder keeps the phone: no more is paid than it costs, and the rest is
   screen.getByText(/^Sold to them; the bill/)
 })
 
-test('a phone whose ID check is pending sells from here too: checked first, or with a reason', async () => {
+test('selling an amanat phone with a pending ID check asks first, and sends the reason if the check is skipped', async () => {
   const waiting = { ...loan, device_id: 'phone', verification_status: 'pending' as const }
   const requests = mockServer({ 'GET /loans': [waiting], 'POST /loans/:id/sell': loan })
   await openScreen(<LoansPage />, 'salesman')
@@ -56,7 +56,7 @@ test('a phone whose ID check is pending sells from here too: checked first, or w
 test.each([
   { chip: '7 days', back: { expected_back_at: localDate(7) } },
   { chip: 'No date', back: {} },
-])('a phone given for $chip', async ({ chip, back }) => {
+])('a phone is given on amanat, with the return date $chip', async ({ chip, back }) => {
   const requests = mockServer({
     'GET /devices': [
       aRecord(Device, { id: 'another', model_name: 'Galaxy A25' }),

@@ -40,16 +40,19 @@ test.each<{ story: string; entries: Entry[]; price?: number; sold?: true; untouc
     entries: [opening, { type: 'note', document_type: 'invoice_void' }],
     untouched: true,
   },
-])('the history of a unit that was $story', ({ entries, price = null, sold = false, untouched = false }) => {
-  const history = entries.map((entry, seq) => aRecord(DeviceHistoryEntry, { ...entry, seq }))
-  expect([
-    findPurchasePrice(history),
-    wasSoldSincePurchase(history),
-    isUntouchedOpeningStock(history),
-  ]).toEqual([price, sold, untouched])
-})
+])(
+  'purchase price, sale and old-stock state are read from the history of a unit that was $story',
+  ({ entries, price = null, sold = false, untouched = false }) => {
+    const history = entries.map((entry, seq) => aRecord(DeviceHistoryEntry, { ...entry, seq }))
+    expect([
+      findPurchasePrice(history),
+      wasSoldSincePurchase(history),
+      isUntouchedOpeningStock(history),
+    ]).toEqual([price, sold, untouched])
+  },
+)
 
-test('every spec has its label, and is written out in the order of the table', () => {
+test('every spec has a translated label, and a unit’s specs are listed in a fixed order', () => {
   expect(deviceSpecFields.filter(({ key }) => !translator.has(specLabel(key)))).toEqual([])
   expect(
     [specFieldsFor('laptop', 'common'), specFieldsFor('laptop', 'rest'), specFieldsFor('watch')].map(
@@ -75,7 +78,7 @@ function Editor() {
 }
 const specs = () => JSON.parse(screen.getByRole('status').textContent)
 
-test('a size is typed past a chip and its decimal point, and a second tap clears a choice', async () => {
+test('a display size such as 14.5 can be typed without interruption, and a second tap clears a choice', async () => {
   mockServer()
   await openScreen(<Editor />)
   const size = screen.getByLabelText<HTMLInputElement>('Display size (inches): other…')
@@ -98,16 +101,16 @@ test.each<{ hint: Partial<PriceHint>; lines: string[] }>([
     hint: { samples: 1, last: { price: 45_000, date: '2026-03-04', days_to_sell: 0 } },
     lines: ['Last sold Rs. 45,000 on 04-03-2026 · sold in 0 days'],
   },
-])('the price hint tells only what it knows: $lines', async ({ hint, lines }) => {
+])('the price hint leaves out unknown figures: $lines', async ({ hint, lines }) => {
   mockServer({ 'GET /devices/price-hint': aRecord(PriceHint, hint) })
   await openScreen(<PriceHintCard modelId="a15" onUse={() => {}} />)
   expect(screen.queryAllByRole('listitem').map((line) => line.textContent)).toEqual(lines)
-  // The lines run in the direction of the screen. `dir="auto"` would not see their text, and would turn Urdu round.
+  // The lines have no `dir="auto"`: it ignores the text in their `<bdi>` elements, and would show Urdu from left to right.
   expect(document.querySelector('li[dir]')).toBeNull()
   expect(screen.queryByText(/^Use /)).toBeNull()
 })
 
-test('a refused PTA answer stays open with its reason, and the way of asking is the last one tapped', async () => {
+test('a rejected PTA answer keeps the sheet open with its error, and is sent with the selected check method', async () => {
   const requests = mockServer({ 'POST /devices/:id/pta-check': refusal(422, 'pta_needs_imei') })
   const onClose = vi.fn()
   await openScreen(<PtaCheckSheet open imei="356938035643809" deviceId="unit" onClose={onClose} />)
@@ -118,7 +121,7 @@ test('a refused PTA answer stays open with its reason, and the way of asking is 
   expect(onClose).not.toHaveBeenCalled()
 })
 
-test('a unit is marked with built-in faults by their keys, and with own ones cut to 40 letters', async () => {
+test('built-in faults are saved by their keys, and the user’s own faults are cut to 40 letters', async () => {
   const requests = mockServer({ 'GET /devices/options': aRecord(DeviceOptions, { faults: ['camera'] }) })
   const onClose = vi.fn()
   await openScreen(<FaultSheet open deviceId="unit" currentFaults={[]} onClose={onClose} />)

@@ -6,7 +6,7 @@ import { openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer } from '../../testing/server.ts'
 import { StockSummaryPage } from './StockSummaryPage.tsx'
 
-test('each brand and model has its own count and worth, and the owner answers the one who has asked', async () => {
+test('stock worth is shown per brand and model, and "Allow" approves the request that was tapped', async () => {
   const requests = mockServer({
     'GET /reports/stock-summary': aRecord(StockWorth, {
       ...{ count: 5, value: 215_000 },

@@ -50,7 +50,7 @@ test.each<[string, Role, Partial<Sale>, unknown[]]>([
   ['a returned bill', 'owner', { status: 'returned' }, [change]],
   ['a deleted bill', 'owner', { status: 'void' }, []],
   ['an exchange’s bill', 'owner', { exchange_id: 'x' }, [back, exchange]],
-])('%s offers the %s what he may do', async (_, role, more, offered) => {
+])('%s shows the %s only the allowed actions', async (_, role, more, offered) => {
   mockServer({ 'GET /sales/:id': aBill(more) })
   await open('/sales/1', role)
   const shown = screen.getAllByRole('button').map((one) => one.textContent)
@@ -62,7 +62,7 @@ test.each<[string, Role, Partial<Sale>, unknown[]]>([
 test.each([
   ['owner', 1],
   ['salesman', 0],
-] as const)('asked to delete, the %s gets %i sheets', async (role, sheets) => {
+] as const)('if the %s opens a sale with ?delete=1 in the URL, %i dialogs open', async (role, sheets) => {
   mockServer({ 'GET /sales/:id': aBill() })
   await open('/sales/1?delete=1', role)
   expect(screen.queryAllByRole('dialog')).toHaveLength(sheets)
@@ -71,7 +71,7 @@ test.each([
 test.each([
   ['on top of its prices', 10_000, 'SubtotalRs. 10,000Sales taxRs. 1,800TotalRs. 11,800Paid'],
   ['inside its prices', 11_800, 'SubtotalRs. 11,800TotalRs. 11,800includes taxRs. 1,800Paid'],
-])('a bill with tax %s adds up', async (_, subtotal, sums) => {
+])('the subtotal and tax on a sale’s page match its total if the tax is %s', async (_, subtotal, sums) => {
   mockServer({ 'GET /sales/:id': aBill({ subtotal, tax_amount: 1_800, total: 11_800 }) })
   await open('/sales/1')
   expect(screen.getByTestId('sale-sums').textContent).toContain(sums)
@@ -80,7 +80,7 @@ test.each([
 test.each([
   ['/sales/1', /hold Rs. 10,000 of his money.*Only Rs. 30,000 is left to get/],
   ['/purchases/1', /owes you Rs. 10,000.*Only Rs. 30,000 is left to pay/],
-])('%s says beside the rest of the bill what its paper or message asks for', async (page, words) => {
+])('%s shows the amount left to pay after the free money on the khata', async (page, words) => {
   const money = { balance_due: 40_000, held: 10_000 }
   mockServer({
     'GET /sales/:id': aBill(money),
@@ -90,7 +90,7 @@ test.each([
   screen.getByText(words)
 })
 
-test('phones alike are one row with their sums, which opens into them; the returned ones are another', async () => {
+test('a sale shows identical phones as one expandable row, and the returned ones as a separate row', async () => {
   const phones = Array.from({ length: 50 }, (_, n) =>
     aRecord(SaleLine, {
       id: `${n}`,
@@ -118,22 +118,25 @@ test('phones alike are one row with their sums, which opens into them; the retur
 test.each([
   ['by a discount', Array(10).fill(39_000), 'Galaxy A1510 × 39,000Rs. 390,000'],
   ['and not all by as much', [39_001, ...Array(9).fill(39_000)], 'Galaxy A15× 10Rs. 390,001'],
-])('phones that a dealer let go for less %s read as what they came to', async (_, costs, row) => {
-  const phones = costs.map((net_cost, n) =>
-    aRecord(PurchaseLine, {
-      id: `${n}`,
-      device_id: `${n}`,
-      device_label: 'Galaxy A15',
-      unit_cost: 40_000,
-      net_cost,
-    }),
-  )
-  mockServer({ 'GET /purchases/:id': aRecord(Purchase, { id: ids[0], status: 'posted', lines: phones }) })
-  await open('/purchases/1')
-  expect(screen.getByRole('button', { expanded: false }).textContent).toBe(row)
-})
+])(
+  'purchased phones whose price was reduced %s are shown with their reduced price',
+  async (_, costs, row) => {
+    const phones = costs.map((net_cost, n) =>
+      aRecord(PurchaseLine, {
+        id: `${n}`,
+        device_id: `${n}`,
+        device_label: 'Galaxy A15',
+        unit_cost: 40_000,
+        net_cost,
+      }),
+    )
+    mockServer({ 'GET /purchases/:id': aRecord(Purchase, { id: ids[0], status: 'posted', lines: phones }) })
+    await open('/purchases/1')
+    expect(screen.getByRole('button', { expanded: false }).textContent).toBe(row)
+  },
+)
 
-test('a sale is told with who sold it and who edited it, and moves to the customer who was chosen', async () => {
+test('a sale shows the names of its salesman and last editor, and can be moved to another customer', async () => {
   const requests = mockServer({
     'GET /sales/:id': aBill({ created_by_name: 'Salman', edited_by_name: 'Bilal' }),
     'GET /parties': [aParty({ name: 'Ali' }), aParty({ id: 'sana', name: 'Sana' })],
@@ -146,7 +149,7 @@ test('a sale is told with who sold it and who edited it, and moves to the custom
   expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([{ body: { party_id: 'sana' } }])
 })
 
-test('a quick return takes the lines still out, under one key however it is tried again', async () => {
+test('a quick return takes only lines that aren’t returned yet, and a retry reuses its idempotency key', async () => {
   const answers = [dropConnection, () => ({ id: 'made', no: 'SR-1', refund_amount: 9000, kept_amount: 0 })]
   const requests = mockServer({
     'GET /sales/:id': aBill({ balance_due: 30_000 }),
@@ -165,7 +168,7 @@ test('a quick return takes the lines still out, under one key however it is trie
   expect(second!.headers).toEqual(first!.headers)
 })
 
-test('a bill that FBR turned down tells why, and its number once it is sent again', async () => {
+test('a bill that FBR rejected shows the reason, and its FBR number after it is sent again', async () => {
   let submission = aRecord(FbrSubmission, { id: 's', status: 'rejected', last_error: 'Bad HS code' })
   mockServer({
     'GET /sales/:id': aBill(),
@@ -181,7 +184,7 @@ test('a bill that FBR turned down tells why, and its number once it is sent agai
   expect(screen.getByTestId('fbr-strip').textContent).toContain('70DI1')
 })
 
-test('a bill that FBR may have is not said to be turned down, and its button says when to send it', async () => {
+test('a bill that FBR may already have isn’t shown as rejected, and its button says to check IRIS before resending', async () => {
   const submission = aRecord(FbrSubmission, {
     status: 'rejected',
     last_error: 'No clear answer',
@@ -194,7 +197,7 @@ test('a bill that FBR may have is not said to be turned down, and its button say
   )
 })
 
-test('all bills opened for returns ask for those, and a return opens its bill', async () => {
+test('the list of bills with ?kind=return requests only returns, and a tap on a return opens its sale', async () => {
   const rows = [aRecord(InvoiceRow, { id: '2', kind: 'sale_return', ref_id: '1' })]
   const requests = mockServer({ 'GET /invoices': { rows, to_get: 0, to_give: 0 } })
   await openScreen(
@@ -215,7 +218,7 @@ test('all bills opened for returns ask for those, and a return opens its bill', 
 
 const currency = { symbol: 'Rs.', position: 'before', decimals: 0 } as const
 
-test('the public check shows the goods with the ends of their IMEIs, and money as the paper does', async () => {
+test('the public bill page shows the last digits of each IMEI, and amounts with decimals in the bill’s currency', async () => {
   localStorage.setItem('locale', 'en')
   const line = { label: 'A15', qty: 1, unit_price: 1200.5, line_total: 1200.5, imei_last4: '0019' }
   const aLine = (more: object) => aRecord(PublicBill.shape.lines.element, { ...line, ...more })
@@ -235,7 +238,7 @@ test('the public check shows the goods with the ends of their IMEIs, and money a
   expect(screen.getByText('Returned').parentElement!.textContent).toContain('••••0027')
 })
 
-test('the public check of a cancelled bill claims no money that went back with it', async () => {
+test('the public bill page shows no paid amount for a voided bill', async () => {
   mockServer({
     'GET /public/bill/:token': aRecord(PublicBill, { currency, state: 'void', total: 900, paid: 900 }),
   })
@@ -243,7 +246,7 @@ test('the public check of a cancelled bill claims no money that went back with i
   expect((await screen.findByTestId('bill-sums')).textContent).toBe('SubtotalRs. 0TotalRs. 900')
 })
 
-test('the public check asks as nobody, and keeps a language that the visitor chose', async () => {
+test('the public bill page sends no sign-in headers, and keeps the language that the visitor chose', async () => {
   localStorage.setItem('locale', 'en')
   const shop = { name: 'Hall Road', name_ur: null, city: null, phone: null, locale: 'ur' }
   const requests = mockServer({

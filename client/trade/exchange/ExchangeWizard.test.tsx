@@ -17,20 +17,23 @@ test.each<{ phone: Device; note: RegExp | undefined }>([
   { phone: aUnit(), note: undefined },
   { phone: aUnit({ verification_status: 'pending' }), note: /ID card check is pending/ },
   { phone: aUnit({ verification_status: 'flagged' }), note: /^Suspected stolen/ },
-])('an exchange says beside the new phone that its ID check is missing: $note', async ({ phone, note }) => {
-  mockServer({ 'GET /devices/:id': phone })
-  const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
-  presetDrafts('exchange.', { step: 2, party: aParty(), old, phone, price: '45000' })
-  await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=3')
-  expect(isDisabled(screen.getByRole('button', { name: 'Next' }))).toBe(note !== undefined)
-  if (note) screen.getByText(note)
-})
+])(
+  'an exchange stops at a new phone whose ID check is pending or flagged, and shows this note: $note',
+  async ({ phone, note }) => {
+    mockServer({ 'GET /devices/:id': phone })
+    const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+    presetDrafts('exchange.', { step: 2, party: aParty(), old, phone, price: '45000' })
+    await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=3')
+    expect(isDisabled(screen.getByRole('button', { name: 'Next' }))).toBe(note !== undefined)
+    if (note) screen.getByText(note)
+  },
+)
 
 test.each([
   { balance: 0, left: '25,000' },
   { balance: -3_000, left: '22,000' },
 ])(
-  'at a balance of $balance $left goes on the khata by name, or is paid by one tap on the difference',
+  'at a khata balance of $balance, the unpaid $left of an exchange goes on the khata or is paid with one tap',
   async ({ balance, left }) => {
     const requests = mockServer({ 'GET /devices/:id': aUnit() })
     const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
@@ -60,7 +63,7 @@ test.each([
   },
 )
 
-test('until a price is typed the new phone goes at its asking price of now, whatever the list said', async () => {
+test('if no price is entered, the new phone of an exchange is sold at its current asking price', async () => {
   const answers: MockAnswers = { 'GET /devices/:id': aUnit() }
   mockServer(answers)
   const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
@@ -70,7 +73,7 @@ test('until a price is typed the new phone goes at its asking price of now, what
   const now = new Promise<Device>((given) => (arrive = () => given(aUnit({ asking_price: 43_000 }))))
   answers['GET /devices/:id'] = () => now
   void refreshShopData()
-  // He would go on at the old one.
+  // The user can't continue while the new asking price is loading: otherwise the exchange would use the old price.
   await waitFor(() => expect(isDisabled(screen.getByRole('button', { name: '…' }))).toBe(true))
   const price = screen.getByLabelText<HTMLInputElement>('Sale price')
   expect(price.value).toBe('45,000')
@@ -80,7 +83,7 @@ test('until a price is typed the new phone goes at its asking price of now, what
   screen.getByText('Rs. 23,000 is not paid now and goes on the khata of Ali')
 })
 
-test('money that a waiting payment gives back to the customer doesn’t pay his exchange, too', async () => {
+test('free money on a khata doesn’t pay for an exchange if a queued payment already refunds it', async () => {
   clearOutbox()
   onTestFinished(clearOutbox)
   queuePayment('ali', 'out')
@@ -94,7 +97,7 @@ test('money that a waiting payment gives back to the customer doesn’t pay his 
   expect(screen.getByLabelText<HTMLInputElement>('Paid now').value).toBe('25,000')
 })
 
-test('a customer who is chosen after a refusal stays, although the one before him is still being loaded', async () => {
+test('a customer chosen after a rejected exchange isn’t replaced when the previous customer finishes loading', async () => {
   const answers: MockAnswers = {
     'GET /devices/:id': aUnit(),
     'GET /parties/:id': aParty({ balance: -3_000 }),
@@ -118,7 +121,7 @@ test('a customer who is chosen after a refusal stays, although the one before hi
   screen.getByText('Sana')
 })
 
-test('an exchange whose answer was lost doesn’t ask again, after a reload, for the customer’s money that has paid it', async () => {
+test('after a lost answer and a reload, an exchange doesn’t ask for the amount that the khata has already paid', async () => {
   mockServer({ 'GET /devices/:id': aUnit({ status: 'sold' }), 'GET /parties/:id': aParty() })
   const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
   presetDrafts('exchange.', {

@@ -21,7 +21,10 @@ test.each([
     refund: '900',
     falls: { paid: 0, refund: 0, balance: 5000 },
   },
-])('an old phone at $tradeIn for one at 60,000: $falls', ({ tradeIn, previous, falls, ...typed }) => {
-  const party = aParty({ balance: previous })
-  expect(calculateExchangeMoney(60_000, tradeIn, party, typed)).toMatchObject(falls)
-})
+])(
+  'exchanging an old phone worth $tradeIn for a phone at 60,000 gives $falls',
+  ({ tradeIn, previous, falls, ...typed }) => {
+    const party = aParty({ balance: previous })
+    expect(calculateExchangeMoney(60_000, tradeIn, party, typed)).toMatchObject(falls)
+  },
+)

@@ -35,13 +35,13 @@ async function open(answers: MockAnswers, role: 'owner' | 'salesman' = 'owner', 
   return requests
 }
 
-test('a check that cannot be read is not shown as an empty one', async () => {
+test('an ID check that fails to load shows the error instead of an empty form', async () => {
   await open({ 'GET /devices/:id/verification': refusal(409, 'busy') })
   await screen.findByText('English busy')
   expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
 })
 
-test('a first check names the seller of the purchase', async () => {
+test('a new ID check is saved with the seller from the purchase', async () => {
   const requests = await open({
     'GET /devices/:id': { ...unit, source_party_id: 'kashif' },
     'GET /parties/:id': aParty({ id: 'kashif', name: 'Kashif' }),
@@ -51,7 +51,7 @@ test('a first check names the seller of the purchase', async () => {
   expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({ seller_party_id: 'kashif' })
 })
 
-test('a save keeps what was saved, and takes the CNIC and the PTA status that the shop knows', async () => {
+test('saving an ID check keeps its saved fields, and adds the seller’s CNIC and the phone’s PTA status', async () => {
   const requests = await open(
     {
       'GET /devices/:id/verification': aRecord(SavedVerification, {
@@ -84,7 +84,7 @@ const unreadCard = {
   expiry: null,
 }
 
-test('Save waits for the card that is still being read, and takes its photo and number along', async () => {
+test('an ID check can’t be saved while the card photo is being read, and then includes the photo and CNIC number', async () => {
   mockPictures()
   let read = () => {}
   const requests = await open({
@@ -108,7 +108,7 @@ test('Save waits for the card that is still being read, and takes its photo and 
   })
 })
 
-test('after the phone has thrown the page away, its photos are still there until they are saved', async () => {
+test('photos of an unsaved ID check survive a page reload, and are cleared after saving', async () => {
   mockPictures()
   const reload = async () => {
     cleanup()
@@ -135,22 +135,27 @@ test('after the phone has thrown the page away, its photos are still there until
 test.each<[VerificationResult['result'], RegExp, boolean]>([
   ['pending', /can be sold/, true],
   ['flagged', /Do not sell it/, false],
-])('an override of a %s check', async (result, outcome, maySell) => {
-  await open({ 'POST /devices/:id/verification/override': { result, missing: [], override_reason: 'Known' } })
-  await tap(await screen.findByRole('button', { name: 'Owner override' }))
-  typeText(screen.getByLabelText('Reason for override'), ' four ')
-  expect(button('Confirm').disabled).toBe(true)
-  typeText(screen.getByLabelText('Reason for override'), 'Known')
-  await tap(button('Confirm'))
-  screen.getByText(outcome)
-  expect(Boolean(screen.queryByText('Sell this phone now'))).toBe(maySell)
-})
+])(
+  'after overriding a %s ID check with a reason, the owner sees whether the phone can be sold',
+  async (result, outcome, maySell) => {
+    await open({
+      'POST /devices/:id/verification/override': { result, missing: [], override_reason: 'Known' },
+    })
+    await tap(await screen.findByRole('button', { name: 'Owner override' }))
+    typeText(screen.getByLabelText('Reason for override'), ' four ')
+    expect(button('Confirm').disabled).toBe(true)
+    typeText(screen.getByLabelText('Reason for override'), 'Known')
+    await tap(button('Confirm'))
+    screen.getByText(outcome)
+    expect(Boolean(screen.queryByText('Sell this phone now'))).toBe(maySell)
+  },
+)
 
 test.each<Partial<Device>>([
   { status: 'sold' },
   { status: 'in_repair' },
   { lock_checks: { activation: 'not_cleared' } },
-])('the check of a phone with %j does not say that it can be sold', async (its) => {
+])('a cleared ID check doesn’t say that a phone with %j can be sold', async (its) => {
   await open({
     'GET /devices/:id': { ...unit, ...its },
     'PUT /devices/:id/verification': { result: 'clear', missing: [], override_reason: null },
@@ -175,7 +180,7 @@ async function sign() {
   fireEvent.pointerUp(pad)
 }
 
-test('Save takes the signature that was drawn and not stored yet', async () => {
+test('saving an ID check also uploads a signature that was just drawn', async () => {
   mockPictures()
   const requests = await open({ 'POST /files': { path: 'signature.png' } })
   await sign()
@@ -186,7 +191,7 @@ test('Save takes the signature that was drawn and not stored yet', async () => {
   })
 })
 
-test('a photo that could not be stored says so, holds nothing back, and is taken again', async () => {
+test('a photo that fails to upload shows an error, can be chosen again, and doesn’t block saving the ID check', async () => {
   mockPictures()
   let answer = (): { path: string } => ({ path: 'face.jpg' })
   const requests = await open({ 'POST /files': () => answer() })
@@ -207,7 +212,7 @@ test('a photo that could not be stored says so, holds nothing back, and is taken
   })
 })
 
-test('if somebody else has saved the check meanwhile, the form says so and keeps what was typed', async () => {
+test('if another user has saved the same ID check, the form shows the conflict and keeps unsaved input', async () => {
   let check_token = 'first'
   const requests = await open({
     'GET /devices/:id/verification': () => aRecord(SavedVerification, { check_token }),
@@ -225,7 +230,7 @@ test('if somebody else has saved the check meanwhile, the form says so and keeps
   ])
 })
 
-test('who lets a phone pass and then goes on with its check has seen his own override', async () => {
+test('after an override, the ID check is saved with the new state token and the notes entered before', async () => {
   let isLetPass = false
   const requests = await open({
     'GET /devices/:id/verification': () =>
@@ -247,7 +252,7 @@ test('who lets a phone pass and then goes on with its check has seen his own ove
   })
 })
 
-test('the history opens the papers of an earlier seller, which can’t be changed', async () => {
+test('the ID check of an earlier seller shows his documents, but can’t be edited', async () => {
   mockPictures()
   const seller = { name: 'Kashif', phone: null, cnic: '35202-1234567-1' }
   const check = aRecord(SavedVerification, {

@@ -8,7 +8,7 @@ import { openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { OpeningStockPage } from './OpeningStockPage.tsx'
 
-/** Signs in somebody who has typed these phones and not saved them yet. */
+/** Signs in a user and stores his draft of old stock with these IMEIs. */
 function typeOldStock(imeis: string[]) {
   signIn()
   const { me, activeShopId } = useSession.getState()
@@ -19,7 +19,7 @@ function typeOldStock(imeis: string[]) {
 }
 const shownImeis = () => screen.queryAllByText(/^(\d)\1\1$/).map((imei) => imei.textContent)
 
-test('saving stops at a refusal, and goes on from that unit under the same key', async () => {
+test('saving old stock stops at a rejected phone, and a retry continues there with the same idempotency key', async () => {
   const lines = typeOldStock(['111', '222', '333'])
   let refused = '222'
   const requests = mockServer({
@@ -44,7 +44,7 @@ test('saving stops at a refusal, and goes on from that unit under the same key',
   expect(keys).toEqual([0, 1, 1, 2].map((place) => lines[place]!.key))
 })
 
-test('the menu leads back to what was entered and is not saved yet, also when the page was left while saving', async () => {
+test('unsaved old stock is still there when the user leaves the page and returns, even during saving', async () => {
   typeOldStock(['111', '222'])
   let answer = () => {}
   mockServer({
@@ -75,7 +75,7 @@ test('the menu leads back to what was entered and is not saved yet, also when th
   expect(await leaveAndReturn(() => answer())).toEqual(['222'])
 })
 
-test('what was typed is there after the tab was closed, until somebody else signs in', async () => {
+test('the draft of old stock survives closing the tab, and is deleted when another user signs in', async () => {
   typeOldStock(['111'])
   mockServer({})
   const reopen = async () => {

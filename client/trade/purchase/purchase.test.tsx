@@ -43,7 +43,7 @@ const edited = (purchased_at = '') => ({
   bill_token: 'seen',
 })
 
-describe('the request', () => {
+describe('the purchase request', () => {
   test.each<[string, Partial<PurchaseDraft>, object]>([
     ['leaves out a line without words', { misc: [typed(' ', '5')] }, { paid: 2000, misc: [] }],
     [
@@ -85,9 +85,11 @@ describe('the request', () => {
     ['no time', { earlier: true, when: '' }],
     ['a time to come', { earlier: true, when: '2999-01-01T10:00' }],
     ['an edit without its reason', { replaces: edited(), reason: ' ab ' }],
-  ])('waits with %s', (_, changes) => expect(listInvalidFields(aDraft(changes))).toHaveLength(1))
+  ])('has one validation error with %s', (_, changes) =>
+    expect(listInvalidFields(aDraft(changes))).toHaveLength(1),
+  )
 
-  test('of an edit names what was emptied', () => {
+  test('of an edit sends empty and unused fields as null', () => {
     const replaces = edited('2025-01-01T10:00:30.000Z')
     expect(toReplacementRequest(aDraft({ replaces, dueDate: '2030-01-01' }))).toMatchObject({
       reference: null,
@@ -100,7 +102,7 @@ const button = (name: string) => screen.getAllByRole<HTMLButtonElement>('button'
 const posts = (requests: MockRequest[]) => requests.filter(({ method }) => method === 'POST')
 const unit = (id: string, verification_status: PurchaseLine['verification_status']) =>
   aRecord(PurchaseLine, { id, device_id: id, device_label: id, verification_status })
-/** The server's answers about a purchase that the wizard saves. */
+/** The server's answers when the wizard saves a purchase. */
 function saves(fields: Partial<Purchase>) {
   const purchase = aRecord(Purchase, { id: 'bill', ...fields })
   return { 'POST /purchases': purchase, 'GET /purchases/:id': purchase }
@@ -121,7 +123,7 @@ function WayBack() {
   return <button type="button" aria-label="Back" onClick={() => navigate(-1)} />
 }
 
-describe('the wizard', () => {
+describe('the purchase wizard', () => {
   async function save(changes: Partial<PurchaseDraft>) {
     signIn()
     presetDrafts('purchase.', aDraft({ step: 1, chosen: true, ...changes }))
@@ -134,14 +136,14 @@ describe('the wizard', () => {
   const offersCheck = () =>
     screen.getAllByTestId('bought-unit').map((card) => Boolean(within(card).queryByText('Check ID card now')))
 
-  test('offers the check only for a dealer’s units that need one', async () => {
+  test('offers an ID check after a purchase from a dealer only for units that need one', async () => {
     mockServer(saves({ lines: [unit('laptop', 'not_required'), unit('used', 'pending')] }))
     await save({})
     expect(offersCheck()).toEqual([false, true])
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
-  test('a phone of the bill that is opened again is saved, and offers no further pieces', async () => {
+  test('offers to add several pieces only for a new phone, not while editing a phone on the bill', async () => {
     mockServer()
     signIn()
     presetDrafts('purchase.', aDraft({ step: 1, chosen: true }))
@@ -154,7 +156,7 @@ describe('the wizard', () => {
     expect([button('Add').type, severalPieces()]).toEqual(['submit', expect.anything()])
   })
 
-  test('a skip that fails keeps the purchase, and the buttons of its unit', async () => {
+  test('keeps the purchase if skipping an ID check fails, and still offers the check for that phone', async () => {
     const requests = mockServer({
       ...saves({ kind: 'walk_in', lines: [unit('a', 'pending'), unit('b', 'pending')] }),
       'POST /devices/:id/verification/override': ({ params }) =>
@@ -166,7 +168,7 @@ describe('the wizard', () => {
     screen.getByText('Check the phone is not stolen')
   })
 
-  test('the way back from one ID check finds the others, and a new purchase is empty', async () => {
+  test('offers only the remaining ID checks after the first is completed, and is empty when opened from the menu', async () => {
     const bought = {
       id: 'bill',
       kind: 'walk_in',
@@ -200,21 +202,21 @@ describe('the wizard', () => {
     screen.getByText('From a dealer')
   })
 
-  test('whoever skips the check is not told to make it', async () => {
+  test('doesn’t ask for an ID check that was skipped', async () => {
     mockServer(saves({ kind: 'walk_in', lines: [unit('a', 'pending')] }))
     await save({ kind: 'walk_in', skipCheck: true })
     screen.getByText('Skipped, known person')
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
-  test('a phone that its check found suspect is not offered to be skipped', async () => {
+  test('shows "Stolen? Do not sell" for a flagged phone instead of the notice for unchecked phones', async () => {
     mockServer(saves({ kind: 'walk_in', lines: [unit('a', 'flagged')] }))
     await save({ kind: 'walk_in' })
     screen.getByText('Stolen? Do not sell')
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
-  test('without a connection it says that the check is not skipped yet', async () => {
+  test('says that the ID check stays open if the device goes offline', async () => {
     mockServer()
     presetDrafts('purchase.', aDraft({ step: 1, kind: 'walk_in', skipCheck: true }))
     await open('/purchase/new?step=2')
@@ -224,18 +226,18 @@ describe('the wizard', () => {
     expect(told()).toBe(1)
   })
 
-  test('without a connection it waits on the device, and skips nothing', async () => {
+  test('puts an offline purchase in the outbox, and doesn’t skip its ID check', async () => {
     const requests = mockServer({ 'POST /purchases': dropConnection })
     await save({ kind: 'walk_in', skipCheck: true })
     expect(screen.getByTestId('address').textContent).toBe('/')
     expect(useOutbox.getState().queue).toMatchObject([
-      // Refused later, it still says what was bought.
+      // The label contains the goods and the price, so that the user recognises the purchase if the server rejects it later.
       { label: expect.stringMatching(/^Add stock · Rs. 2,000 · Ali · .*356938035643809$/) },
     ])
     expect(posts(requests)).toHaveLength(1)
   })
 
-  test('a second tap, while the home screen is still loading, queues nothing more', async () => {
+  test('queues an offline purchase once if the save button is tapped twice while the home screen is loading', async () => {
     clearOutbox()
     mockServer({ 'POST /purchases': dropConnection })
     presetDrafts('purchase.', aDraft({ step: 1 }))
@@ -256,7 +258,7 @@ describe('the wizard', () => {
     expect(useOutbox.getState().queue).toHaveLength(1)
   })
 
-  test('a lot that was typed at a wrong price takes the right one at once', async () => {
+  test('changes the price of all phones in a lot in one step, and of no other phone', async () => {
     mockServer({})
     const lot = ['356938035643809', '356938035643817', '356938035643825'].map((imei) => ({
       ...blankDeviceLine(imei),
@@ -270,7 +272,7 @@ describe('the wizard', () => {
     screen.getByText(/2,000/)
   })
 
-  test('the review leads back to each line that it shows', async () => {
+  test('focuses the matching line when "Edit" is tapped in the review', async () => {
     signIn()
     presetDrafts(
       'purchase.',
@@ -283,7 +285,7 @@ describe('the wizard', () => {
     expect(screen.getAllByTestId('misc-line')[1]!.contains(document.activeElement)).toBe(true)
   })
 
-  test('the review tells the details of phones alike once, and offers each of them to be corrected', async () => {
+  test('shows the shared details of identical phones once in the review, and lets the user edit each phone', async () => {
     signIn()
     const lot = ['356938035643817', '356938035643825'].map((imei) => ({
       ...blankDeviceLine(imei),
@@ -306,7 +308,7 @@ describe('the wizard', () => {
     expect(screen.getByLabelText<HTMLInputElement>('IMEI').value).toBe('356938035643825')
   })
 
-  test('one cost for all is that of one storage', async () => {
+  test('sets the price of a lot only for phones with the same storage size', async () => {
     signIn()
     mockServer({
       'GET /catalogue/storages': ['64GB', '128GB'].map((name) => ({ id: name, name, is_global: true })),
@@ -325,13 +327,13 @@ describe('the wizard', () => {
     screen.getByText('Rs. 8,000')
   })
 
-  test('a refusal leaves the review open', async () => {
+  test('keeps the review open and shows the error if the server rejects the purchase', async () => {
     mockServer({ 'POST /purchases': refusal(409, 'duplicate_imei') })
     await save({})
     within(screen.getByRole('dialog')).getByText('English duplicate_imei')
   })
 
-  test('the phones of a bill come to its edit in one request', async () => {
+  test('loads all phones of a purchase in one request when the purchase is edited', async () => {
     sessionStorage.clear()
     const lines = ['a', 'b', 'c'].map((id) => unit(id, 'clear'))
     const requests = mockServer({
@@ -344,7 +346,7 @@ describe('the wizard', () => {
     expect(requests.filter(({ address }) => address === 'GET /devices/:id')).toEqual([])
   })
 
-  test('an edit that touches nothing keeps the dealer, the cost of each phone and the bank of the part paid', async () => {
+  test('keeps the dealer, the cost of each phone and the bank of the partial payment in an edit without changes', async () => {
     signIn()
     const costs = { a: 12_000, b: 8_000 }
     const lines = Object.entries(costs).map(([id, cost]) => ({
@@ -365,7 +367,7 @@ describe('the wizard', () => {
     })
   })
 
-  test('a bill that was paid in cash by mistake is all udhaar once that is chosen', async () => {
+  test('sets the paid amount to 0 if an edit changes a cash purchase to udhaar', async () => {
     const costs = { unit_cost: 900, net_cost: 900, landed_cost: 900 }
     const line = aRecord(PurchaseLine, { description: 'Cable', qty: 1, ...costs })
     mockServer({
@@ -382,7 +384,7 @@ describe('the wizard', () => {
     expect(toReplacementRequest({ ...draft, payment: newPaymentDraft('udhaar') })).toMatchObject({ paid: 0 })
   })
 
-  test('a bill that loads only in part cannot be edited', async () => {
+  test('doesn’t open a purchase for editing if some of its data fails to load', async () => {
     sessionStorage.clear()
     mockServer({
       'GET /purchases/:id': aRecord(Purchase, { id: 'bill', party_id: 'p', lines: [unit('a', 'clear')] }),
@@ -393,7 +395,7 @@ describe('the wizard', () => {
     expect(screen.queryByText('From a dealer')).toBeNull()
   })
 
-  test('a bill that somebody else has changed meanwhile is not overwritten, and what was typed stays', async () => {
+  test('shows the error and keeps unsaved input if another user has already edited the purchase', async () => {
     const line = aRecord(PurchaseLine, { description: 'Cable', qty: 1, unit_cost: 100, landed_cost: 100 })
     mockServer({
       'GET /purchases/:id': aRecord(Purchase, { id: 'bill', party_id: 'hamza', lines: [line] }),
@@ -411,10 +413,10 @@ describe('the wizard', () => {
     expect(await reason()).toBe('Wrong')
     cleanup()
     await openScreen(<PurchaseWizard />, 'owner', '/purchase/new?replace=bill')
-    expect(await reason(), 'a reload opens the bill as it is now').toBe('')
+    expect(await reason(), 'a reload discards the unsaved input and opens the saved bill').toBe('')
   })
 
-  test('the menu, in the middle of an edit, opens a purchase that replaces nothing', async () => {
+  test('starts a new purchase when opened from the menu during an edit', async () => {
     mockServer()
     presetDrafts('purchase.', aDraft({ step: 1, replaces: edited() }))
     await openScreen(
@@ -434,7 +436,7 @@ describe('the wizard', () => {
   test.each([
     ['a shop of phones asks for the phone', undefined, "Maker's barcode (optional)"],
     ['a shop of accessories for the item', ['no_mobiles', 'accessories'], 'Name'],
-  ])('what is scanned among the goods joins the bill; of a new code %s', async (_, modules, asked) => {
+  ])('adds scanned items to the bill; for an unknown code, %s', async (_, modules, asked) => {
     installScanListener()
     const item = {
       id: 'cable',
@@ -460,7 +462,7 @@ describe('the wizard', () => {
     screen.getByLabelText(asked)
   })
 
-  test('of two colours with the scanned code, the user picks one, and each scan adds a piece', async () => {
+  test('asks for the colour if a scanned code belongs to two colours, and adds a piece for each scan', async () => {
     installScanListener()
     const colours = ['Black', 'White'].map((variant) =>
       aRecord(ItemRow, { id: variant, name: 'Cable', variant }),
@@ -477,7 +479,7 @@ describe('the wizard', () => {
     expect(await within(await screen.findByTestId('misc-line')).findByDisplayValue('2')).toBeTruthy()
   })
 
-  test('the cost that is filled in follows the pack, and one that is typed stays', async () => {
+  test('adapts the suggested cost of an item to the pack size, but keeps a cost entered by the user', async () => {
     installScanListener()
     const cable = {
       id: 'cable',
@@ -508,7 +510,7 @@ describe('the wizard', () => {
     expect(cost.value).toBe('4,800')
   })
 
-  describe('a beep means that it is taken:', () => {
+  describe('scanning an item', () => {
     const cable = aRecord(ItemRow, { id: 'cable', name: 'Cable', sku: 'CABLE-01', avg_cost: 150 })
     const lookup = {
       id: 'cable',
@@ -531,7 +533,7 @@ describe('the wizard', () => {
       sessionStorage.clear()
     })
 
-    test('over the last look it joins the bill, which has to be checked again', async () => {
+    test('during the review adds the item to the bill, and the bill must be confirmed again', async () => {
       mockServer(answers)
       presetDrafts('purchase.', aDraft({ step: 1, chosen: true }))
       await open('/purchase/new?step=2')
@@ -544,7 +546,7 @@ describe('the wizard', () => {
       expect(isDisabled(button('Put in stock'))).toBe(true)
     })
 
-    test('nothing is taken while the bill is being saved', async () => {
+    test('while the purchase is being saved has no effect', async () => {
       let answer = () => {}
       const saved = new Promise<void>((resolve) => {
         answer = resolve
@@ -567,7 +569,7 @@ describe('the wizard', () => {
       await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
     })
 
-    test('without internet a known item goes by what the device knows of it', async () => {
+    test('while offline finds an item that is cached on the device', async () => {
       mockServer({ 'GET /accessories': [cable] })
       presetDrafts('purchase.', aDraft({ step: 1, devices: [], chosen: true }))
       await open('/purchase/new?step=2')
@@ -580,7 +582,7 @@ describe('the wizard', () => {
     })
   })
 
-  test('a salesman gets a new purchase instead of an edit, and a scanned IMEI is a customer’s phone', async () => {
+  test('opens a new purchase instead of an edit for a salesman, with a customer as seller if the URL has an IMEI', async () => {
     sessionStorage.clear()
     const requests = mockServer()
     await open('/purchase/new?replace=bill&code=356938035643809', 'salesman')
@@ -589,7 +591,7 @@ describe('the wizard', () => {
   })
 })
 
-describe('the bill', () => {
+describe('the purchase page', () => {
   const bill = aRecord(Purchase, { id: 'bill', party_name: 'Hamza', total: 100_000, paid: 60_000 })
 
   test.each([
@@ -606,7 +608,7 @@ describe('the bill', () => {
         'Change dealer / customer',
       ],
     ],
-  ] as const)('offers a %s only what he may do (%#)', async (role, purchase, offered) => {
+  ] as const)('shows a %s only the allowed actions (%#)', async (role, purchase, offered) => {
     mockServer({ 'GET /purchases/:id': purchase })
     await open('/purchases/bill', role)
     expect(
@@ -614,14 +616,14 @@ describe('the bill', () => {
     ).toEqual(offered)
   })
 
-  test('says by which cheque it was paid', async () => {
+  test('shows the bank and number of the cheque that paid the purchase', async () => {
     const payment = { method: 'cheque', bank: 'Meezan', reference: '004512' } as const
     mockServer({ 'GET /purchases/:id': { ...bill, payment } })
     await open('/purchases/bill', 'owner')
     screen.getByText('Cheque · Meezan · 004512')
   })
 
-  test('the page of a phone that came in an exchange leads to its bill, and there to no other seller', async () => {
+  test('explains that the seller of a phone from an exchange can’t be changed, and opens no dialog', async () => {
     mockServer({ 'GET /purchases/:id': { ...bill, exchange_id: 'swap' } })
     await open('/purchases/bill?change=1')
     expect(screen.queryByRole('dialog')).toBeNull()
@@ -631,7 +633,7 @@ describe('the bill', () => {
   test.each([
     { unit: 'is here', returned_at: null, sheets: 1 },
     { unit: 'has gone back', returned_at: '2026-01-02T10:00:00.000Z', sheets: 0 },
-  ])('asked to return a phone that $unit opens $sheets sheets, and never for the others', async (asked) => {
+  ])('opens $sheets dialogs if the URL asks to return a phone that $unit', async (asked) => {
     const lineOf = (id: string) => aRecord(Purchase.shape.lines.element, { id, device_id: id })
     const lines = [{ ...lineOf('a15'), returned_at: asked.returned_at }, lineOf('a06')]
     mockServer({ 'GET /purchases/:id': { ...bill, lines } })
@@ -639,7 +641,7 @@ describe('the bill', () => {
     expect(screen.queryAllByRole('dialog')).toHaveLength(asked.sheets)
   })
 
-  test('a seller that can’t be corrected now is told with what stands in the way', async () => {
+  test('names the payment that blocks a change of the seller', async () => {
     mockServer({
       'GET /purchases/:id': bill,
       'GET /parties': [aParty({ id: 'ali', name: 'Ali' })],
@@ -653,7 +655,7 @@ describe('the bill', () => {
     await screen.findByText(/PAY-7.* Delete that payment first/)
   })
 
-  test('what was paid is corrected only by a difference that the bill can take', async () => {
+  test('accepts a corrected paid amount only if the amount has changed and isn’t above the maximum', async () => {
     const requests = mockServer({
       'GET /purchases/:id': bill,
       'GET /purchases/:id/paid': { paid_at_purchase: 50_000, max_at_purchase: 90_000, paid_later: 10_000 },
@@ -673,7 +675,7 @@ describe('the bill', () => {
     expect(posts(requests).map(({ body }) => body)).toEqual([{ paid_now: 0, reason: 'Was udhaar' }])
   })
 
-  test('where no money moved and none is owed, nothing is asked for', async () => {
+  test('shows no form for the paid amount if nothing was paid at the purchase and nothing is owed', async () => {
     mockServer({
       'GET /purchases/:id': bill,
       'GET /purchases/:id/paid': { paid_at_purchase: 0, max_at_purchase: 0, paid_later: 100_000 },

@@ -128,7 +128,7 @@ test.each<{
   {
     rule: 'is corrected from the bill as it stood without it',
     draft: { correctedReturn: cableBack, selectedIds: ['cable'] },
-    // Of 300.10 that he had paid: nobody hands out paisa.
+    // The customer had paid 300.10 of the cable's price. Refunds are paid in whole rupees.
     sent: ['refund', 300, 0.1],
     balance: 0,
   },
@@ -152,31 +152,34 @@ test.each([
   { settled: 'in part on the khata', refund: 4000, kept: 0, to_khata: 6000, due: 1000 },
   { settled: 'in part on the khata, with a cut', refund: 4000, kept: 1000, to_khata: 5000, due: 1000 },
   { settled: 'to a walk-in', refund: 9000, kept: 1000, to_khata: 0, due: 0, party_id: null },
-])('a return that was settled $settled opens as it was', ({ due, party_id = 'ali', ...money }) => {
-  const saved = aRecord(ReturnRecord, {
-    kind: 'sale',
-    document_id: 'bill',
-    lines: [{ invoice_line_id: 'phone' }],
-    amount: 10_000,
-    due_without: due,
-    refund_account_id: money.refund ? 'bank' : null,
-    ...money,
-  })
-  const sale = aSale({ party_id, lines: [{ ...phone, returned_at: '2026-01-02T10:00:00.000Z' }] })
-  const sent = toReturnRequest(
-    { ...emptyReturnDraft, ...returnDraftFromSaved(saved) },
-    calculateReturn({ ...emptyReturnDraft, ...returnDraftFromSaved(saved) }, sale, 'galla'),
-  )
-  expect({
-    refund: sent.refund_amount ?? 0,
-    kept: sent.kept_amount ?? 0,
-    account: sent.cash_account_id,
-  }).toEqual({
-    refund: money.refund,
-    kept: money.kept,
-    account: money.refund ? 'bank' : undefined,
-  })
-})
+])(
+  'editing a return that was settled $settled starts with its saved amounts',
+  ({ due, party_id = 'ali', ...money }) => {
+    const saved = aRecord(ReturnRecord, {
+      kind: 'sale',
+      document_id: 'bill',
+      lines: [{ invoice_line_id: 'phone' }],
+      amount: 10_000,
+      due_without: due,
+      refund_account_id: money.refund ? 'bank' : null,
+      ...money,
+    })
+    const sale = aSale({ party_id, lines: [{ ...phone, returned_at: '2026-01-02T10:00:00.000Z' }] })
+    const sent = toReturnRequest(
+      { ...emptyReturnDraft, ...returnDraftFromSaved(saved) },
+      calculateReturn({ ...emptyReturnDraft, ...returnDraftFromSaved(saved) }, sale, 'galla'),
+    )
+    expect({
+      refund: sent.refund_amount ?? 0,
+      kept: sent.kept_amount ?? 0,
+      account: sent.cash_account_id,
+    }).toEqual({
+      refund: money.refund,
+      kept: money.kept,
+      account: money.refund ? 'bank' : undefined,
+    })
+  },
+)
 
 test.each([
   { due: 60_000, cut: '', typedRefund: null, falls: { cancelledDebt: 40_000, unpaid: 20_000, maxRefund: 0 } },
@@ -194,11 +197,11 @@ test.each([
   },
   { due: 10_000, cut: '', typedRefund: '99999', falls: { refund: 30_000, remainder: 0 } },
   { due: 10_000, cut: '50000', typedRefund: null, falls: { cut: 40_000, cancelledDebt: 0, maxRefund: 0 } },
-])('a phone of 40,000 goes back to its seller: $falls', ({ falls, ...terms }) => {
+])('returning a phone bought for 40,000 to its seller gives $falls', ({ falls, ...terms }) => {
   expect(calculateSellerReturnMoney({ linePrices: [40_000], ...terms })).toMatchObject(falls)
 })
 
-test('a lost answer is tried again under its key, and so is what was saved from an old preview', async () => {
+test('a return keeps its idempotency key if the answer is lost or the preview is outdated', async () => {
   let previews = 0
   const answers = [dropConnection, () => refusal(409, 'preview_stale'), () => made]
   const requests = mockServer({
@@ -208,7 +211,7 @@ test('a lost answer is tried again under its key, and so is what was saved from 
     'POST /returns/sale': () => answers.shift()!(),
   })
   await openScreen(<ReturnWizard />, 'salesman', '/return/new?replace=old&invoice=bill&corrects=undone')
-  // The button is off until the money accounts are there.
+  // The button is disabled until the money accounts are loaded.
   await screen.findByText('Give back from')
   await tap(screen.getByText('Take it back'))
   await screen.findByTestId('return-preview')
@@ -229,29 +232,32 @@ test('a lost answer is tried again under its key, and so is what was saved from 
   })
 })
 
-test.each(['faulty', 'in_stock'])('the last screen says that the phone is now %s', async (after) => {
-  mockServer({
-    'GET /sales/:id': aSale(),
-    'GET /ledger/accounts': accounts,
-    'POST /returns/sale/preview': {
-      ok: true,
-      token: 'seen',
-      devices: [{ device_id: 'unit', label: 'Galaxy A15', before: 'sold', after }],
-    },
-    'POST /returns/sale': made,
-  })
-  await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
-  await screen.findByText('Give back from')
-  await tap(screen.getByText('Take it back'))
-  await screen.findByTestId('return-preview')
-  await tap(screen.getByText('Confirm return'))
-  await screen.findByText('Return done')
-  expect([/back in stock/, /keep it apart/].map((text) => screen.queryByText(text) !== null)).toEqual(
-    after === 'faulty' ? [false, true] : [true, false],
-  )
-})
+test.each(['faulty', 'in_stock'])(
+  'the final screen of a return shows the new status of the phone: %s',
+  async (after) => {
+    mockServer({
+      'GET /sales/:id': aSale(),
+      'GET /ledger/accounts': accounts,
+      'POST /returns/sale/preview': {
+        ok: true,
+        token: 'seen',
+        devices: [{ device_id: 'unit', label: 'Galaxy A15', before: 'sold', after }],
+      },
+      'POST /returns/sale': made,
+    })
+    await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
+    await screen.findByText('Give back from')
+    await tap(screen.getByText('Take it back'))
+    await screen.findByTestId('return-preview')
+    await tap(screen.getByText('Confirm return'))
+    await screen.findByText('Return done')
+    expect([/back in stock/, /keep it apart/].map((text) => screen.queryByText(text) !== null)).toEqual(
+      after === 'faulty' ? [false, true] : [true, false],
+    )
+  },
+)
 
-test('the receipt of a deleted sale names no sum to pay out', async () => {
+test('a return of goods from a voided sale offers no refund', async () => {
   mockServer({
     'GET /sales/:id': aSale({ status: 'void', no: 'INV-000303' }),
     'GET /ledger/accounts': accounts,
@@ -261,7 +267,7 @@ test('the receipt of a deleted sale names no sum to pay out', async () => {
   expect(screen.queryByText('Give back from')).toBeNull()
 })
 
-test('where the bill was edited meanwhile, the return goes on with the new one', async () => {
+test('if the sale is edited during a return, the return can continue with the edited sale', async () => {
   const next = { id: 'next', no: 'INV-000304' }
   let isEdited = false
   mockServer({
@@ -278,7 +284,7 @@ test('where the bill was edited meanwhile, the return goes on with the new one',
   expect(screen.getAllByText('INV-000304')).not.toEqual([])
 })
 
-test('whoever brings goods of a walk-in back gets whole rupees, out of the account that was chosen', async () => {
+test('a refund for a walk-in sale is rounded down to whole rupees, and paid from the selected account', async () => {
   const requests = mockServer({
     'GET /sales/:id': aSale({ party_id: null, lines: [{ ...phone, net_total: 1059.26 }] }),
     'GET /ledger/accounts': accounts,
@@ -301,7 +307,7 @@ test('whoever brings goods of a walk-in back gets whole rupees, out of the accou
   ])
 })
 
-test('a manager corrects a saved return once he has said why', async () => {
+test('a manager must give a reason to correct a saved return', async () => {
   const requests = mockServer({
     'GET /returns/:id': cableBack,
     'GET /sales/:id': aSale(),
@@ -328,7 +334,7 @@ test('a manager corrects a saved return once he has said why', async () => {
   expect(body.sale.item_condition).toBeUndefined()
 })
 
-test('a shop of accessories finds an older bill by its buyer', async () => {
+test('a shop that sells only accessories finds an old sale by its customer’s name', async () => {
   mockServer({
     'GET /returns/sold': ({ query }) =>
       query.q ? [aRecord(SoldGoods, { bill_id: 'old', title: 'Cover' })] : [],
@@ -342,7 +348,7 @@ test('a shop of accessories finds an older bill by its buyer', async () => {
   await screen.findByRole('button', { name: /^Cover/ })
 })
 
-test('a return to the seller takes the given line, and cannot be confirmed while it is blocked', async () => {
+test('a return to the seller starts with the preselected phone, and can’t be confirmed if the preview is blocked', async () => {
   const lines = ['a', 'b'].map((id) => aRecord(PurchaseLine, { id, device_label: id, net_cost: 30_000 }))
   const previews = [{ ok: false }, { ok: true, token: 'seen' }]
   const requests = mockServer({
@@ -354,15 +360,15 @@ test('a return to the seller takes the given line, and cannot be confirmed while
   await openScreen(
     <SellerReturnSheet
       open
-      // Paid since: all of its money comes back.
+      // This copy of the purchase is outdated: the bill has been paid in the meantime, so the seller refunds the full price.
       purchase={aRecord(Purchase, { id: 'bill', lines, balance_due: 60_000 })}
       preselectedIds={['b']}
       onClose={() => {}}
     />,
   )
-  // On a bill of a hundred it would lie out of sight.
+  // The preselected phone is listed first: on a bill with a hundred phones, it would be out of sight otherwise.
   expect(screen.getAllByRole('button', { name: /^[ab]×/ })[0]!.textContent).toMatch(/^b/)
-  // Typed for other goods.
+  // An amount that was entered for one selection is reset when the selection changes.
   typeText(screen.getByLabelText('Received now'), '500')
   await tap(screen.getByRole('button', { name: /^a×/ }))
   await tap(screen.getByRole('button', { name: /^a×/ }))
@@ -390,7 +396,7 @@ test('a return to the seller takes the given line, and cannot be confirmed while
   })
 })
 
-test('a return to the seller begins with the goods that can go back, and marks the others', async () => {
+test('a return to the seller selects only phones that can be returned, and marks a sold phone', async () => {
   const lines = [
     aRecord(PurchaseLine, { id: 'sold', device_label: 'Sold phone', return_blocker: 'sold' }),
     aRecord(PurchaseLine, { id: 'here', device_label: 'Phone in stock' }),
@@ -431,47 +437,51 @@ test.each([
   { where: 'the return page', screen: <ReturnWizard />, address: '/return/new?invoice=bill' },
   { where: 'a sale', screen: <QuickReturnSheet sale={soldFifty} onClose={() => {}} /> },
   { where: 'a purchase', screen: <SellerReturnSheet open purchase={boughtFifty} onClose={() => {}} /> },
-])('of fifty phones on $where, those that are scanned come back', async ({ screen: page, address }) => {
-  onTestFinished(installScanListener())
-  let arrive = () => {}
-  mockServer({
-    'GET /ledger/accounts': accounts,
-    'GET /sales/:id': soldFifty,
-    'GET /purchases/:id': boughtFifty,
-    'GET /barcodes/lookup': ({ query }: MockRequest) => {
-      const found = aRecord(BarcodeLookup, { device: query.code === 'VQ000007' ? sticker : null })
-      return new Promise((given) => (arrive = () => given(found)))
-    },
-  })
-  await openScreen(page, 'owner', address)
-  const ticked = () => {
-    const rows = screen
-      .queryAllByRole('button', { pressed: true })
-      .filter((row) => /35690/.test(row.textContent))
-    const boxes = screen.queryAllByRole('checkbox', { checked: true })
-    return [...rows, ...boxes.map((box) => box.closest('label')!)].map(
-      (row) => /35690+(\d{3})/.exec(row.textContent)![1],
-    )
-  }
-  expect(ticked()).toHaveLength(50)
-  // The shop's own sticker. Saved while it is looked up, all fifty would come back.
-  await scan('VQ000007')
-  expect(isDisabled(screen.getByRole('button', { name: '…' }))).toBe(true)
-  await act(async () => arrive())
-  await waitFor(() => expect(ticked()).toEqual(['107']))
-  expect(screen.queryByRole('button', { name: '…' })).toBeNull()
-  await scan('3569000000103')
-  await waitFor(() => expect(ticked()).toEqual(['103', '107']))
-  await scan('3569000000999')
-  await act(async () => arrive())
-  expect((await screen.findByRole('alert')).textContent).toContain('Not on this bill')
-  expect(ticked()).toEqual(['103', '107'])
-  screen.getByText('2 / 50')
-  await tap(screen.getByText('Untick all'))
-  expect(ticked()).toEqual([])
-})
+])(
+  'if a bill has fifty phones, scanning on $where selects only the scanned phones for the return',
+  async ({ screen: page, address }) => {
+    onTestFinished(installScanListener())
+    let arrive = () => {}
+    mockServer({
+      'GET /ledger/accounts': accounts,
+      'GET /sales/:id': soldFifty,
+      'GET /purchases/:id': boughtFifty,
+      'GET /barcodes/lookup': ({ query }: MockRequest) => {
+        const found = aRecord(BarcodeLookup, { device: query.code === 'VQ000007' ? sticker : null })
+        return new Promise((given) => (arrive = () => given(found)))
+      },
+    })
+    await openScreen(page, 'owner', address)
+    const ticked = () => {
+      const rows = screen
+        .queryAllByRole('button', { pressed: true })
+        .filter((row) => /35690/.test(row.textContent))
+      const boxes = screen.queryAllByRole('checkbox', { checked: true })
+      return [...rows, ...boxes.map((box) => box.closest('label')!)].map(
+        (row) => /35690+(\d{3})/.exec(row.textContent)![1],
+      )
+    }
+    expect(ticked()).toHaveLength(50)
+    // The code on the shop's own sticker needs a lookup. The button is disabled meanwhile: otherwise all fifty phones would be
+    // returned.
+    await scan('VQ000007')
+    expect(isDisabled(screen.getByRole('button', { name: '…' }))).toBe(true)
+    await act(async () => arrive())
+    await waitFor(() => expect(ticked()).toEqual(['107']))
+    expect(screen.queryByRole('button', { name: '…' })).toBeNull()
+    await scan('3569000000103')
+    await waitFor(() => expect(ticked()).toEqual(['103', '107']))
+    await scan('3569000000999')
+    await act(async () => arrive())
+    expect((await screen.findByRole('alert')).textContent).toContain('Not on this bill')
+    expect(ticked()).toEqual(['103', '107'])
+    screen.getByText('2 / 50')
+    await tap(screen.getByText('Untick all'))
+    expect(ticked()).toEqual([])
+  },
+)
 
-test('"Return items" goes by the bill as it is now, and books what it says', async () => {
+test('"Return items" reloads the sale, and books the refund that is shown', async () => {
   const old = aSale({ balance_due: 9_000 })
   const requests = mockServer({ 'GET /sales/:id': aSale({ balance_due: 0 }), 'POST /returns/sale': made })
   await openScreen(<QuickReturnSheet sale={old} onClose={() => {}} />)
@@ -483,26 +493,29 @@ test('"Return items" goes by the bill as it is now, and books what it says', asy
   })
 })
 
-test.each(['owner', 'salesman'] as const)('the report offers its corrections by role: %s', async (role) => {
-  const report = aRecord(ReturnsReport, { show_cost: role === 'owner' })
-  report.sale.rows = [cableBack]
-  const requests = mockServer({ 'GET /returns/report': report, 'PATCH /returns/:id': cableBack })
-  await openScreen(<ReturnsPage />, role, '/returns?from=2026-01-01&to=2026-01-31')
-  expect(sentTo(requests, 'GET /returns/report')[0]!.query).toEqual({
-    date_from: '2026-01-01',
-    date_to: '2026-01-31',
-  })
-  await tap(screen.getByText('SR-1'))
-  const offered = [
-    screen.queryByTestId('bill-delete'),
-    screen.queryAllByText('Effect on profit')[0],
-    screen.queryByText('Correct the reason'),
-  ]
-  expect(offered.map(Boolean)).toEqual(Array(3).fill(role === 'owner'))
-  if (role !== 'owner') return
-  await tap(screen.getByText('Correct the reason'))
-  await tap(screen.getByRole('button', { name: 'Fault in the phone' }))
-  typeText(screen.getByLabelText('Note'), '')
-  await tap(screen.getByText('Save the reason'))
-  expect(sentTo(requests, 'PATCH /returns/:id')[0]!.body).toEqual({ reason: null, reason_code: null })
-})
+test.each(['owner', 'salesman'] as const)(
+  'the returns report shows profit and corrections to the owner, but not to a salesman: %s',
+  async (role) => {
+    const report = aRecord(ReturnsReport, { show_cost: role === 'owner' })
+    report.sale.rows = [cableBack]
+    const requests = mockServer({ 'GET /returns/report': report, 'PATCH /returns/:id': cableBack })
+    await openScreen(<ReturnsPage />, role, '/returns?from=2026-01-01&to=2026-01-31')
+    expect(sentTo(requests, 'GET /returns/report')[0]!.query).toEqual({
+      date_from: '2026-01-01',
+      date_to: '2026-01-31',
+    })
+    await tap(screen.getByText('SR-1'))
+    const offered = [
+      screen.queryByTestId('bill-delete'),
+      screen.queryAllByText('Effect on profit')[0],
+      screen.queryByText('Correct the reason'),
+    ]
+    expect(offered.map(Boolean)).toEqual(Array(3).fill(role === 'owner'))
+    if (role !== 'owner') return
+    await tap(screen.getByText('Correct the reason'))
+    await tap(screen.getByRole('button', { name: 'Fault in the phone' }))
+    typeText(screen.getByLabelText('Note'), '')
+    await tap(screen.getByText('Save the reason'))
+    expect(sentTo(requests, 'PATCH /returns/:id')[0]!.body).toEqual({ reason: null, reason_code: null })
+  },
+)

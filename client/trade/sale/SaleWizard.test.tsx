@@ -61,7 +61,7 @@ const cable = {
   qty: 2,
   price: 300,
 }
-/** Without waiting for what is still on its way. */
+/** Taps without waiting for requests that are still running. */
 const tapNow = (element: HTMLElement) => act(async () => void fireEvent.click(element))
 const enterIn = (field: HTMLElement) => act(async () => void fireEvent.keyDown(field, { key: 'Enter' }))
 
@@ -70,7 +70,7 @@ const cheap = { ...saleLineOf(aUnit()), price: '44000' }
 const cheapCable = { key: 'c', description: 'Cable', qty: '2', unit_price: '200', min_price: 250 }
 const found = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
 
-test('a line typed by hand is sold as the item of the shop that it names', async () => {
+test('a typed line can be replaced with the item in stock that has the same name', async () => {
   mockServer({
     'GET /accessories': [aRecord(ItemRow, cable), aRecord(ItemRow, { id: 'gone', name: 'Old cable' })],
     'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, qty: 2 }),
@@ -83,7 +83,7 @@ test('a line typed by hand is sold as the item of the shop that it names', async
   expect(total()).toContain('300')
 })
 
-test('where the search finds no phone, the item that it finds is sold by a tap', async () => {
+test('if a search finds no phone but an item, a tap adds the item to the bill', async () => {
   let arrive = () => {}
   const requests = mockServer({
     'GET /devices': [],
@@ -97,12 +97,13 @@ test('where the search finds no phone, the item that it finds is sold by a tap',
   expect(screen.queryByText('Nothing found')).toBeNull()
   arrive()
   fireEvent.click(await screen.findByText(/^Cable/))
-  // The whole shelf stands there again: the second of two quick taps would sell a phone.
+  // After the tap, the list shows all phones again. Taps are ignored for a moment: the second tap of a double tap would sell a
+  // phone.
   expect(document.body.style.pointerEvents).toBe('none')
   await waitFor(() => expect(total()).toBe('Rs. 300'))
 })
 
-test('a scanned item grows up to its stock, and its price follows the customer until one is typed', async () => {
+test('an item can’t be scanned beyond its stock, and its price depends on the customer until a price is entered', async () => {
   mockServer({
     'GET /parties': [aParty({ wholesale: true })],
     'GET /barcodes/lookup': ({ query }) =>
@@ -121,7 +122,7 @@ test('a scanned item grows up to its stock, and its price follows the customer u
   for (let times = 3; times--; ) await scan('CABLE-01')
   await waitFor(() => expect(total()).toBe('Rs. 900'))
 
-  // A white one is another item.
+  // The line shows the colour, because each colour is a separate item.
   screen.getByText('Cable · Black')
 
   await tap(button(/^Ali/))
@@ -132,7 +133,7 @@ test('a scanned item grows up to its stock, and its price follows the customer u
   expect(total()).toBe('Rs. 860')
 })
 
-test('of a lot each phone takes one row, which a tap opens; one without a price stays open', async () => {
+test('on a bill with seven phones, only the last phone and phones without a price are expanded', async () => {
   mockServer({})
   const lot = Array.from({ length: 7 }, (_, n) =>
     saleLineOf(aUnit({ id: `a${n}`, imei1: `35693803564380${n}` })),
@@ -153,7 +154,7 @@ test('of a lot each phone takes one row, which a tap opens; one without a price 
   expect(total()).toBe('Rs. 264,000')
 })
 
-test('a price for all that was not set yet holds the sale back, and once it is set no longer', async () => {
+test('a sale can’t be completed while a price for all phones is entered but not applied', async () => {
   mockServer({})
   await openWith({ lines: ['a', 'b'].map((id) => saleLineOf(aUnit({ id }))), walkIn: true })
   typeText(screen.getByLabelText('Price each'), '44000')
@@ -187,17 +188,20 @@ test.each([
     '/purchase/new?code=A%2F1234',
   ],
   ['a failed look-up', refusal(500), 'Item not found', 'Add it', '/purchase/new?code=A%2F1234'],
-])('the scan of %s says so, and leads on', async (_, answer, note, way, address) => {
-  mockServer({ 'GET /barcodes/lookup': answer })
-  await open()
-  await scan('A/1234')
-  await screen.findByText(note)
-  expect(screen.queryByTestId('cart-line')).toBeNull()
-  await tap(button(way))
-  screen.getByText(address)
-})
+])(
+  'a scan of %s adds nothing to the bill, shows the reason and offers the next step',
+  async (_, answer, note, way, address) => {
+    mockServer({ 'GET /barcodes/lookup': answer })
+    await open()
+    await scan('A/1234')
+    await screen.findByText(note)
+    expect(screen.queryByTestId('cart-line')).toBeNull()
+    await tap(button(way))
+    screen.getByText(address)
+  },
+)
 
-test('without internet an item is found by the code of the dealer or branch that its pieces came from', async () => {
+test('if the device is offline, an item is found by a dealer’s or another branch’s code', async () => {
   mockServer({ 'GET /accessories': [aRecord(ItemRow, { ...cable, codes: ['VQ000001'] })] })
   await open()
   onTestFinished(() => setOnline(true))
@@ -207,7 +211,7 @@ test('without internet an item is found by the code of the dealer or branch that
 })
 
 test.each([true, false])(
-  'of two colours with the scanned code, the user picks one for each scan (online: %s)',
+  'if a scanned code belongs to two colours, the user picks the colour for each scan (online: %s)',
   async (isOnline) => {
     const [black, white] = [cable, { ...cable, id: 'white', variant: 'White' }]
     mockServer({
@@ -234,7 +238,7 @@ test.each([true, false])(
   },
 )
 
-test('a box that missed stays in sight when the one that was scanned right after it arrives', async () => {
+test('an unknown code stays on the screen while another scan finishes, and disappears with the next scan', async () => {
   const arrive: ((what: Partial<BarcodeLookup>) => void)[] = []
   mockServer({
     'GET /barcodes/lookup': () => new Promise((given) => arrive.push((what) => given(found(what)))),
@@ -253,7 +257,7 @@ test('a box that missed stays in sight when the one that was scanned right after
   expect(screen.queryByText('UNKNOWN')).toBeNull()
 })
 
-test('a scan to which the server can’t answer takes the phone that the device knows, and calls none unknown', async () => {
+test('if the server can’t look up a scanned phone, the phone is added from the device’s cache', async () => {
   const unit = aUnit()
   mockServer({ 'GET /devices': [unit], 'GET /barcodes/lookup': refusal(502) })
   await open()
@@ -262,7 +266,7 @@ test('a scan to which the server can’t answer takes the phone that the device 
   expect(await screen.findAllByTestId('cart-line')).toHaveLength(1)
 })
 
-test('a bill is not completed while the item that was just scanned is still on its way', async () => {
+test('a sale can’t be completed while the price of a scanned item is loading', async () => {
   let arrive = () => {}
   const requests = mockServer({
     'GET /barcodes/lookup': found({ item: cable, sellable: true }),
@@ -274,7 +278,7 @@ test('a bill is not completed while the item that was just scanned is still on i
   await openWith({ misc: [glass], walkIn: true })
   await scan('CABLE-01')
   await waitFor(() => expect(sent(requests, 'GET /accessories/:id/price')).toHaveLength(1))
-  // It stands there at once: a second tap would add a second piece.
+  // The item is listed before its price has loaded: otherwise the user would add the item again.
   expect(values('Unit price')).toEqual(['200', '300'])
   await enterIn(screen.getAllByLabelText('Unit price')[0]!)
   expect(sent(requests, 'POST /sales')).toEqual([])
@@ -284,7 +288,7 @@ test('a bill is not completed while the item that was just scanned is still on i
   expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 510 } }])
 })
 
-test('a price that comes after its customer was taken off again is not the next one’s', async () => {
+test('if item prices arrive in the wrong order, the price for the current customer counts', async () => {
   const prices: (() => void)[] = []
   mockServer({
     'GET /parties': [aParty({ wholesale: true })],
@@ -299,7 +303,7 @@ test('a price that comes after its customer was taken off again is not the next 
   await waitFor(() => expect(prices).toHaveLength(1))
   await act(async () => fireEvent.click(await screen.findByRole('button', { name: /^Ali/ })))
   await waitFor(() => expect(prices).toHaveLength(2))
-  // The dealer's arrives first, then that of nobody.
+  // The dealer's price arrives first, then the older request's price without a customer.
   await act(async () => prices[1]!())
   await act(async () => prices[0]!())
   await waitFor(() => expect(total()).toBe('Rs. 250'))
@@ -309,7 +313,7 @@ test('a price that comes after its customer was taken off again is not the next 
   await waitFor(() => expect(total()).toBe('Rs. 300'))
 })
 
-test('a dealer’s price whose answer broke off is asked for again: he pays no more than his own', async () => {
+test('a dealer’s price is requested again if the first request fails', async () => {
   const answers = [refusal(502), aRecord(ItemSalePrice, { qty: 2, price: 250 })]
   mockServer({
     'GET /parties': [aParty({ wholesale: true })],
@@ -324,7 +328,7 @@ test('a dealer’s price whose answer broke off is asked for again: he pays no m
   await waitFor(() => expect(total()).toBe('Rs. 250'))
 })
 
-test('a phone and a customer that the address names join what was picked meanwhile', async () => {
+test('a phone and a customer from the URL that load late don’t replace the user’s input', async () => {
   const late: (() => void)[] = []
   const requests = mockServer({
     'GET /parties/:id': () => new Promise((given) => late.push(() => given(aParty()))),
@@ -346,14 +350,14 @@ test('a phone and a customer that the address names join what was picked meanwhi
   ])
 })
 
-test('an asking price that has changed since the list was read is followed until one is typed, and said', async () => {
+test('a phone is sold at its current asking price if the list shows an old one, and the change is displayed', async () => {
   let arrive = () => {}
   const now = new Promise<Device>((given) => (arrive = () => given(aUnit({ asking_price: 43_000 }))))
   mockServer({ 'GET /devices': [aUnit()], 'GET /devices/:id': () => now })
   await open()
   await tapNow(button(/A15/))
   await tapNow(screen.getByLabelText('Walk-in customer (no name)'))
-  // Sold at this moment it would go at the old price.
+  // The sale can't be completed yet: otherwise the phone would be sold at its old price.
   expect(screen.queryByRole('button', { name: 'Complete sale' })).toBeNull()
   await act(async () => arrive())
   await waitFor(() => expect(isDisabled(button('Complete sale'))).toBe(false))
@@ -365,7 +369,7 @@ test.each([
   { typed: '20000', isHeld: true },
   { typed: '15000/', isHeld: true },
   { typed: '45000', isHeld: false },
-])('cash of $typed for a bill of 45,000 is held back: $isHeld, also from the Enter key', async (cash) => {
+])('pressing Enter after entering $typed cash for a bill of 45,000 is blocked: $isHeld', async (cash) => {
   await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
   const given = screen.getByLabelText(/^Cash given/)
   typeText(given, cash.typed)
@@ -373,7 +377,7 @@ test.each([
   expect(Boolean(screen.queryByRole('dialog'))).toBe(!cash.isHeld)
 })
 
-test('cash that doesn’t cover the bill is paid now, and the rest goes on udhaar', async () => {
+test('cash that doesn’t cover the bill is booked as paid, and the remaining amount as udhaar', async () => {
   const requests = mockServer({ 'POST /sales': aRecord(SavedSale, {}) })
   await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
   typeText(screen.getByLabelText(/^Cash given/), '20000')
@@ -384,7 +388,7 @@ test('cash that doesn’t cover the bill is paid now, and the rest goes on udhaa
   expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 20_000 } }])
 })
 
-test('tax waits for the shop’s own rate, and one that is erased stays so until the field is left', async () => {
+test('a taxed sale needs a tax rate, and a cleared rate returns to the shop’s rate when the field loses focus', async () => {
   mockServer({ 'GET /shops/current': refusal(500) })
   await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, taxOn: true })
   expect(isDisabled(button('Complete sale'))).toBe(true)
@@ -401,7 +405,7 @@ test('tax waits for the shop’s own rate, and one that is erased stays so until
   expect(rate.value).toBe('5')
 })
 
-test('several phones are picked at once, and those that are alike get one price', async () => {
+test('several phones can be added together, and identical phones get one price', async () => {
   const shelf = [
     aUnit(),
     aUnit({ id: 'b', imei1: '2' }),
@@ -422,7 +426,7 @@ test('several phones are picked at once, and those that are alike get one price'
   expect(values('Sold for (Rs)')).toEqual(['46,000', '46,000', '45,000', '45,000'])
 })
 
-test('skipping one phone’s ID check does not pass a flagged phone that comes later', async () => {
+test('skipping the ID check of one phone doesn’t allow the sale of a flagged phone that is added later', async () => {
   const stolen = aUnit({ id: 'x', model_name: 'Note 9', verification_status: 'flagged' })
   mockServer({ 'GET /devices': [stolen], 'GET /devices/:id': stolen })
   await openWith({ lines: [saleLineOf(aUnit({ verification_status: 'pending' }))], walkIn: true })
@@ -436,33 +440,36 @@ test('skipping one phone’s ID check does not pass a flagged phone that comes l
 test.each([
   ['owner', true],
   ['salesman', false],
-] as const)('before he sells, the %s sees what happens to the asking price', async (role, seesCost) => {
-  const sale_rules = { below_asking: 'allow', asking_change: 'allow' } as const
-  mockServer({
-    'GET /shops/current': shopSettings({ sale_rules }),
-    'POST /sales': refusal(403, 'approval_required'),
-  })
-  const line = {
-    ...saleLineOf(aUnit()),
-    price: '42000',
-    revise: true,
-    new_asking: '43000',
-    asking_reason: 'Old stock',
-  }
-  await openWith({ lines: [line], walkIn: true }, role)
-  await tap(button('Complete sale'))
-  const sheet = within(screen.getByRole('dialog'))
-  sheet.getByText('Asking changed 45,000 → 43,000 · Old stock')
-  sheet.getByText('Rs. 1,000 under the asking price')
-  expect([sheet.queryByText('40,000'), sheet.queryByText('Profit 2,000')].map(Boolean)).toEqual([
-    seesCost,
-    seesCost,
-  ])
+] as const)(
+  'before confirming a sale, the %s sees the new asking price; cost and profit are hidden from a salesman',
+  async (role, seesCost) => {
+    const sale_rules = { below_asking: 'allow', asking_change: 'allow' } as const
+    mockServer({
+      'GET /shops/current': shopSettings({ sale_rules }),
+      'POST /sales': refusal(403, 'approval_required'),
+    })
+    const line = {
+      ...saleLineOf(aUnit()),
+      price: '42000',
+      revise: true,
+      new_asking: '43000',
+      asking_reason: 'Old stock',
+    }
+    await openWith({ lines: [line], walkIn: true }, role)
+    await tap(button('Complete sale'))
+    const sheet = within(screen.getByRole('dialog'))
+    sheet.getByText('Asking changed 45,000 → 43,000 · Old stock')
+    sheet.getByText('Rs. 1,000 under the asking price')
+    expect([sheet.queryByText('40,000'), sheet.queryByText('Profit 2,000')].map(Boolean)).toEqual([
+      seesCost,
+      seesCost,
+    ])
 
-  await tap(button('Confirm and make the bill'))
-  await sheet.findByText(/needs the owner or manager/)
-  expect(sheet.queryByRole('button', { name: /^Confirm/ })).toBeNull()
-})
+    await tap(button('Confirm and make the bill'))
+    await sheet.findByText(/needs the owner or manager/)
+    expect(sheet.queryByRole('button', { name: /^Confirm/ })).toBeNull()
+  },
+)
 
 test.each<{
   rule: SaleRules['below_asking']
@@ -477,7 +484,7 @@ test.each<{
   { rule: 'allow', bill: { lines: [cheap] } },
   { rule: 'manager', who: 'manager', bill: { lines: [cheap] } },
 ])(
-  'with the rule "$rule" a low price says $note where it is typed, and is held for the owner where he alone may sell',
+  'with the price rule "$rule", a low price shows the note $note, and a forbidden sale can only be held',
   async ({ rule, who = 'salesman', bill, note, isRefused }) => {
     const sale_rules = { below_asking: rule, asking_change: rule }
     const requests = mockServer({
@@ -488,7 +495,7 @@ test.each<{
     const field = screen.getByLabelText(bill.lines ? 'Sold for (Rs)' : 'Unit price')
     const said = document.getElementById(field.getAttribute('aria-describedby') ?? '')?.textContent ?? ''
     expect(said).toMatch(note ?? /^$/)
-    // The note also stands in the form of a sale from the waiting list, which can't be held.
+    // The note doesn't mention "Hold sale", because a sale from the waiting list shows the same note and can't be held.
     expect(said).not.toContain('Hold sale')
     if (!isRefused) return
     await tap(button('Complete sale'))
@@ -502,7 +509,7 @@ test.each<{
   },
 )
 
-test('a phone whose asking price has changed since it was read goes for the new one, after that was shown', async () => {
+test('if a sale is rejected because the asking price has changed, the retry shows and uses the new price', async () => {
   const answers: MockAnswers = { 'GET /devices/:id': aUnit(), 'POST /sales': refusal(409, 'asking_changed') }
   const requests = mockServer(answers)
   await openWith({ lines: [saleLineOf(aUnit())], walkIn: true })
@@ -540,22 +547,25 @@ test.each<{ allowed: string; bill: Partial<SaleDraft>; now: MockAnswers }>([
       'GET /shops/current': shopSettings({ sale_rules: { below_asking: 'allow', asking_change: 'manager' } }),
     },
   },
-])('a salesman may sell at once when the owner has meanwhile allowed $allowed', async ({ bill, now }) => {
-  const answers: MockAnswers = {
-    'GET /devices/:id': aUnit(),
-    'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, min_price: 250 }),
-  }
-  const requests = mockServer(answers)
-  await openWith({ ...bill, walkIn: true }, 'salesman')
-  await tap(button('Complete sale'))
-  expect(screen.queryByRole('button', { name: /^Confirm/ })).toBeNull()
-  await tap(button('Close'))
+])(
+  'a salesman can complete a blocked sale without a reload after the owner has allowed $allowed',
+  async ({ bill, now }) => {
+    const answers: MockAnswers = {
+      'GET /devices/:id': aUnit(),
+      'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, min_price: 250 }),
+    }
+    const requests = mockServer(answers)
+    await openWith({ ...bill, walkIn: true }, 'salesman')
+    await tap(button('Complete sale'))
+    expect(screen.queryByRole('button', { name: /^Confirm/ })).toBeNull()
+    await tap(button('Close'))
 
-  Object.assign(answers, now)
-  await tap(button('Complete sale'))
-  await tap(button('Confirm and make the bill'))
-  expect(sent(requests, 'POST /sales')).toHaveLength(1)
-})
+    Object.assign(answers, now)
+    await tap(button('Complete sale'))
+    await tap(button('Confirm and make the bill'))
+    expect(sent(requests, 'POST /sales')).toHaveLength(1)
+  },
+)
 
 test.each<{
   who: Role
@@ -596,7 +606,7 @@ test.each<{
   { who: 'manager', rule: 'manager', bill: { lines: [cheap] }, told: [], waits: true },
   { who: 'salesman', rule: 'manager', bill: { lines: [saleLineOf(aUnit())] }, told: [], waits: true },
 ])(
-  'without internet a $who with the rule "$rule" is told before the customer leaves: $told',
+  'selling offline with the price rule "$rule", a $who sees these warnings before saving: $told',
   async ({ who, rule, bill, told, waits }) => {
     clearOutbox()
     const sale_rules = { below_asking: rule, asking_change: rule }
@@ -615,7 +625,7 @@ test.each<{
   },
 )
 
-test('a phone that came back damaged is told as faulty, also while nobody has written down its faults', async () => {
+test('a faulty phone is marked as faulty on the bill, even if no faults are listed', async () => {
   const [damaged, noSound] = [[], ['speaker']].map((faults, at) =>
     aUnit({ id: `${at}`, status: 'faulty', faults }),
   )
@@ -625,7 +635,7 @@ test('a phone that came back damaged is told as faulty, also while nobody has wr
   screen.getByText('Faulty: Speaker')
 })
 
-test('who has money with the shop pays the rest, and the next customer is asked about his own', async () => {
+test('free money on the khata lowers the amount to pay, and must be confirmed again for another customer', async () => {
   const [ali, sana] = [aParty({ balance: -3_000 }), aParty({ id: 'sana', name: 'Sana', balance: -800 })]
   const requests = mockServer({
     'GET /parties': [ali, sana],
@@ -652,7 +662,7 @@ test.each([
   { goods: 'a phone', bill: { lines: [saleLineOf(aUnit())] }, total: 45_000 },
   { goods: 'a cover', bill: { misc: [{ ...glass, unit_price: '5000' }] }, total: 5_000 },
 ])(
-  'who has bought $goods and has less money left than was shown pays more, which is shown before the sale is saved',
+  'a sale of $goods shows the higher amount before saving if the customer’s free money was used elsewhere',
   async ({ bill, total }) => {
     const answers: MockAnswers = {
       'GET /parties/:id': aParty({ balance: -1_000 }),
@@ -676,7 +686,7 @@ test.each([
   },
 )
 
-test('a customer who is chosen after the refusal stays, although the one before him is still being loaded', async () => {
+test('a customer chosen after a rejected sale isn’t replaced when the previous customer finishes loading', async () => {
   let answer = () => {}
   const answers: MockAnswers = {
     'GET /parties/:id': aParty({ balance: -3_000 }),
@@ -699,7 +709,7 @@ test('a customer who is chosen after the refusal stays, although the one before 
   screen.getByText('Sana')
 })
 
-// He has paid 42,000 in cash. 3,000 of his money with the shop have paid the rest.
+// The customer has paid 42,000 in cash. Free money on his khata has paid the other 3,000.
 test.each<{
   change: string
   type?: [string, string]
@@ -732,7 +742,7 @@ test.each<{
   },
   { change: 'what he has paid now', type: ['Paid now (if any)', '45000'], sends: { paid: 45_000 } },
 ])(
-  'an edit that changes $change books no money that nobody has paid, and counts no change',
+  'an edit that changes $change books only money that was really paid, and shows no change to give back',
   async ({ type, taps = [], sends, open: unpaid }) => {
     const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
     const requests = mockServer({
@@ -761,7 +771,7 @@ test.each<{
   },
 )
 
-test('an udhaar bill that the customer has paid since is edited as udhaar: a higher price is not taken as paid', async () => {
+test('an udhaar sale that was paid later stays udhaar in an edit, and a higher price isn’t booked as paid', async () => {
   const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
   const requests = mockServer({
     'GET /sales/:id': aRecord(Sale, { party_id: 'ali', payment: null, paid: 2_000, lines: [line] }),
@@ -775,7 +785,7 @@ test('an udhaar bill that the customer has paid since is edited as udhaar: a hig
 })
 
 test.each([1_800, 2_300])(
-  'a bill that was paid in cash is also paid at its corrected price of %i',
+  'a cash sale stays fully paid if an edit changes its price to %i',
   async (price) => {
     const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
     const requests = mockServer({
@@ -789,7 +799,7 @@ test.each([1_800, 2_300])(
   },
 )
 
-test('a bill that was udhaar by mistake is paid in full when "Cash" is tapped, and as before when udhaar is tapped again', async () => {
+test('in an edit, "Cash" marks an udhaar sale as fully paid, and "Udhaar" restores the amount paid before', async () => {
   const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
   const requests = mockServer({
     'GET /sales/:id': aRecord(Sale, {
@@ -810,7 +820,7 @@ test('a bill that was udhaar by mistake is paid in full when "Cash" is tapped, a
   expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 2_000 } }])
 })
 
-test('a bill that was paid in cash by mistake is all udhaar when "Udhaar" is tapped', async () => {
+test('in an edit, "Udhaar" sets the paid amount of a cash sale to 0', async () => {
   const line = aRecord(SaleLine, { description: 'Glass', qty: 1, unit_price: 2_000, net_total: 2_000 })
   const requests = mockServer({
     'GET /sales/:id': aRecord(Sale, { party_id: 'ali', payment: null, paid_for_rest: 2_000, lines: [line] }),
@@ -827,7 +837,7 @@ test.each([
   { who: 'a customer with old udhaar', balance: 500, cashGiven: '47000', toKhata: true },
   { who: 'a customer whose own money pays a part', balance: -3_000, cashGiven: '43500', fromKhata: true },
 ])(
-  'the change for $who stands on the check sheet and on the finished sale',
+  'the cash to give back to $who is shown before confirming and after the sale',
   async ({ who, balance, ...bill }) => {
     mockServer({ 'POST /sales': aRecord(SavedSale, { total: 45_000, paid: 45_000 }) })
     await openWith({ lines: [saleLineOf(aUnit())], party: aParty({ balance }), ...bill })
@@ -841,7 +851,7 @@ test.each([
 test.each([
   [-14_000, /Balance 14,000 · I have to give/],
   [-0.18, /^((?!Balance).)*$/],
-])('after a sale, a balance of %s is said without a minus', async (party_balance_after, text) => {
+])('after a sale, a khata balance of %s is shown without a minus sign', async (party_balance_after, text) => {
   mockServer({ 'POST /sales': aRecord(SavedSale, { total: 200, party_balance_after }) })
   await openWith({ misc: [glass], party: aParty() })
   await tap(button('Complete sale'))
@@ -849,7 +859,7 @@ test.each([
   expect(parentElement!.textContent).toMatch(text)
 })
 
-test('the main button leads to a monthly amount that leaves nothing for the last month, and to its reason', async () => {
+test('if the monthly amount leaves nothing for the last month, "Complete sale" focuses the field and its error', async () => {
   mockServer()
   const inst = { ...newSaleDraft().inst, on: true, monthly: '9000' }
   await openWith({ lines: [saleLineOf(aUnit())], party: aParty(), paidNow: '0', inst })
@@ -857,7 +867,7 @@ test('the main button leads to a monthly amount that leaves nothing for the last
   expect(document.activeElement).toBe(screen.getByRole('textbox', { description: /^Check the advance/ }))
 })
 
-test('a held cart leaves the list only once it is in the wizard, and only a real answer drops a phone', async () => {
+test('a held sale stays in the list if its phones fail to load, and loses only phones that are out of stock', async () => {
   const lines = ['a15', 'sold', 'deleted'].map((id) => ({ ...saleLineOf(aUnit({ id })), price: '44000' }))
   const answers: MockAnswers = {
     'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines, discount: '500', party: aParty() } })],
@@ -878,7 +888,7 @@ test('a held cart leaves the list only once it is in the wizard, and only a real
   expect(sent(requests, 'DELETE /sales/held/:id')).toHaveLength(1)
 })
 
-test('resuming a held sale holds the bill in progress first, and brings nothing of it along', async () => {
+test('resuming a held sale first holds the current sale, and takes over none of its input', async () => {
   const answers: MockAnswers = {
     'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines: [], misc: [glass] } })],
     'POST /sales/held': refusal(500),
@@ -898,7 +908,7 @@ test('resuming a held sale holds the bill in progress first, and brings nothing 
   expect([total(), values('Cash given by the customer')]).toEqual(['Rs. 200', ['']])
 })
 
-test('a held cart brings no more than its goods and terms: whoever sent it may have allowed a loss, or named a bill to replace', async () => {
+test('a resumed sale ignores fields that a held sale must not set, such as a permitted loss or a bill to replace', async () => {
   const { lossOk, replaces, reason, cashGiven } = newSaleDraft()
   const sneaked = {
     lossOk: true,
@@ -913,7 +923,7 @@ test('a held cart brings no more than its goods and terms: whoever sent it may h
   expect(bill).not.toHaveProperty('key')
 })
 
-test('the items of a held sale go at their prices of now, but for those that were typed', async () => {
+test('the items of a resumed sale have their current prices, except for prices entered by the user', async () => {
   const held = { ...glass, accessory_id: 'glass', priced_for: null, min_price: 150 }
   const misc = [
     { ...held, auto: true },
@@ -929,7 +939,7 @@ test('the items of a held sale go at their prices of now, but for those that wer
   await waitFor(() => expect(values('Unit price')).toEqual(['260', '200']))
 })
 
-test('a bill stays while it cannot be held, and is held under its customer’s name', async () => {
+test('a sale stays on the screen if holding it fails, and is held under the customer’s name by default', async () => {
   const answers: MockAnswers = { 'POST /sales/held': refusal(500) }
   const requests = mockServer(answers)
   await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
@@ -944,7 +954,7 @@ test('a bill stays while it cannot be held, and is held under its customer’s n
   expect(screen.queryByTestId('cart-line')).toBeNull()
 })
 
-test('a bill comes back as it was held, with its promise or its plan, but without the cash that was given', async () => {
+test('a resumed sale has its due date and installment plan, but not the cash given by the customer', async () => {
   let cart: HeldSale['cart']
   mockServer({
     'GET /sales/held': () => (cart ? [aRecord(HeldSale, { id: 'h', cart })] : []),
@@ -953,7 +963,7 @@ test('a bill comes back as it was held, with its promise or its plan, but withou
       return aRecord(HeldSale, { id: 'h', cart })
     },
     'GET /devices/:id': aUnit(),
-    // He has paid in advance since.
+    // The customer has paid an advance since the sale was held.
     'GET /parties/:id': aParty({ balance: -3_000 }),
   })
   const { inst } = newSaleDraft()
@@ -1018,13 +1028,13 @@ const savedSale = aRecord(Sale, {
 
 const boxed = (['box', 'cable'] as const).map((kind) => aRecord(DeviceAccessory, { kind, came_with: true }))
 
-test('an edit is loaded whole or not at all, replaces its bill once, and the next sale is a new one', async () => {
+test('an edit opens only with complete data, and a retry after a lost answer reuses the idempotency key', async () => {
   const answers: MockAnswers = {
     'GET /sales/:id': savedSale,
     'GET /sales/held': [aRecord(HeldSale, {})],
     'GET /devices': [aUnit({ id: 'next', model_name: 'Note 9' })],
     'GET /devices/:id': ({ params }) => aUnit({ id: params.id!, accessories: boxed }),
-    // By now: it was sold at 5 %.
+    // The item's present tax rate. The item was sold at 5 %, and the edit keeps that rate.
     'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 18 }),
     'GET /parties/:id': refusal(500),
     'POST /sales/:id/replace': dropConnection,
@@ -1071,7 +1081,7 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
   ])
 })
 
-test('a bill that somebody else has changed meanwhile is not overwritten, and what was typed stays', async () => {
+test('if another user has already edited the sale, saving is rejected and unsaved input is kept', async () => {
   mockServer({
     'GET /sales/:id': savedSale,
     'GET /devices/:id': aUnit(),
@@ -1090,7 +1100,7 @@ test('a bill that somebody else has changed meanwhile is not overwritten, and wh
   cleanup()
   await open('?replace=old')
   await screen.findByText(/^Editing bill/)
-  expect(values('Reason'), 'a reload opens the bill as it is now').toEqual([''])
+  expect(values('Reason'), 'a reload discards the unsaved input and opens the saved bill').toEqual([''])
 })
 
 const online = { method: 'online', bank: 'HBL', reference: 'TID 9' } as const
@@ -1115,7 +1125,7 @@ test.each([
     paid_for_returned: 15_000,
   },
   { how: 'in cash', payment: undefined, paid_for_rest: 45_000 },
-])('an edit leaves the money $how where it came in, and the bill with who sold', async (money) => {
+])('an edit doesn’t change a payment that was made $how, and shows the original salesman', async (money) => {
   const { payment, paid_for_rest, paid_for_returned = 0 } = money
   const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
   const requests = mockServer({
@@ -1142,7 +1152,7 @@ test.each([
   expect([how, paid]).toEqual([payment, paid_for_rest])
 })
 
-test('the menu, in the middle of an edit, opens a sale without the edit’s goods', async () => {
+test('opening a sale from the menu during an edit starts an empty sale', async () => {
   mockServer({ 'GET /sales/:id': savedSale, 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty() })
   await openScreen(
     <>
@@ -1158,7 +1168,7 @@ test('the menu, in the middle of an edit, opens a sale without the edit’s good
   expect(screen.queryByTestId('cart-line')).toBeNull()
 })
 
-test('the address brings a phone and a customer, and no edit to a salesman', async () => {
+test('the URL of a sale can preset a phone and a customer, but opens no edit for a salesman', async () => {
   const requests = mockServer({ 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty({ name: 'Usman' }) })
   await open('?replace=old&device=a15&party=ali', 'salesman')
   await screen.findByText('Usman')
@@ -1166,7 +1176,7 @@ test('the address brings a phone and a customer, and no edit to a salesman', asy
   expect(sent(requests, 'GET /sales/:id')).toEqual([])
 })
 
-test('a price that is typed while the item’s own is looked up stays', async () => {
+test('a price entered while the item’s price is loading isn’t overwritten', async () => {
   let arrive = () => {}
   const requests = mockServer({
     'GET /barcodes/lookup': found({ item: cable, sellable: true }),
@@ -1184,7 +1194,7 @@ test('a price that is typed while the item’s own is looked up stays', async ()
 })
 
 test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }])(
-  'a refused sale that is opened and booked for $customer leaves the waiting list',
+  'a rejected offline sale that is corrected and saved for $customer leaves the waiting list',
   async ({ customer }) => {
     clearOutbox()
     onTestFinished(clearOutbox)
@@ -1204,7 +1214,7 @@ test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }
     await openWith({ lines: [saleLineOf(aUnit(unchecked))], party: ali, overrideReason: 'Known person' })
     await sell()
     const { id, createdAt } = useOutbox.getState().queue[0]!
-    // It stays on the device when he signs out.
+    // The outbox stays on the device after the user has signed out, so it must not contain the cost or the customer's address.
     expect(JSON.stringify(useOutbox.getState().queue)).not.toMatch(/40000|Model Town/)
     useOutbox.getState().setError(id, 'Refused')
     cleanup()
@@ -1214,10 +1224,10 @@ test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }
     setOnline(true)
     await open(`?waiting=${id}`)
     expect(total()).toBe('Rs. 45,000')
-    // Held, it would be there twice.
+    // A sale from the waiting list can't be held: otherwise it would exist twice.
     expect(screen.queryByRole('button', { name: /^(Hold sale|Held sales)/ })).toBeNull()
     typeText(screen.getByLabelText('Sold for (Rs)'), '44000')
-    // A reload.
+    // Reloads the page.
     cleanup()
     await open(`?waiting=${id}&step=2`)
     expect(total()).toBe('Rs. 44,000')
@@ -1230,12 +1240,12 @@ test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }
     expect(useOutbox.getState().queue).toEqual([])
     const keys = sent(requests, 'POST /sales').map(({ headers }) => headers['Idempotency-Key'])
     expect(keys).toEqual([id, id])
-    // It is booked on the day on which he took the goods.
+    // The sale is booked on the day when the customer took the goods, not on the day of the correction.
     expect(sent(requests, 'POST /sales')[1]!.headers['X-Made-At']).toBe(createdAt)
   },
 )
 
-test('on a line that begins to hang, a sale waits on the device after ten seconds, and ignores taps until then', async () => {
+test('if the server doesn’t answer for ten seconds, the sale moves to the outbox, and taps are ignored until then', async () => {
   clearOutbox()
   onTestFinished(clearOutbox)
   mockServer()
@@ -1258,14 +1268,20 @@ test('on a line that begins to hang, a sale waits on the device after ten second
   screen.getByText(notice)
   const { queue, setError } = useOutbox.getState()
   act(() => setError(queue[0]!.id, 'The day is closed'))
-  expect(screen.queryByText(notice), 'a refused sale is not saved').toBeNull()
+  expect(
+    screen.queryByText(notice),
+    'the notice "Sale saved" is hidden after the sale was rejected',
+  ).toBeNull()
   act(() => setError(queue[0]!.id, null))
   screen.getByText(notice)
   await tapNow(button('+ Charger, cover or other item'))
-  expect(screen.queryByText(notice), 'the next bill is not saved yet').toBeNull()
+  expect(
+    screen.queryByText(notice),
+    'the notice "Sale saved" is hidden when the next sale is started',
+  ).toBeNull()
 })
 
-test('without internet a customer’s money with the shop is offered until it is used or paid back', async () => {
+test('offline, free money on a khata is offered only until a queued sale or payment uses it', async () => {
   clearOutbox()
   const [ali, sana] = [aParty({ balance: -3_000 }), aParty({ id: 'sana', name: 'Sana', balance: -800 })]
   mockServer({
@@ -1291,12 +1307,12 @@ test('without internet a customer’s money with the shop is offered until it is
   await tap(button('Change'))
   await tap(button(/^Sana/))
   expect(screen.queryByText(/of his money is with you/)).toBeNull()
-  // The same goes for a bill that was open meanwhile.
+  // A sale that was already open doesn't offer the money either.
   await openWith({ misc: [glass], party: sana })
   expect(screen.queryByText(/of his money is with you/)).toBeNull()
 })
 
-test('a held sale doesn’t offer money that a waiting payment uses, also if its customer was already chosen', async () => {
+test('a resumed sale doesn’t offer free money that a queued payment already uses', async () => {
   clearOutbox()
   onTestFinished(clearOutbox)
   const ali = aParty({ balance: -500 })

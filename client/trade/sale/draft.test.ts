@@ -34,7 +34,7 @@ const abroad = (foreign: string) => ({
 })
 const plan = (form: Partial<SaleDraft['inst']> = {}) => ({ ...newSaleDraft().inst, on: true, ...form })
 const party = aParty({ balance: 500 })
-/** The shop holds 3,000 of his money. */
+/** A customer with 3,000 of free money on his khata. */
 const ahead = aParty({ balance: -3_000 })
 const editOf = (party: Party, paidOnKhata: number): SaleEdit => ({
   ...{ id: 'old', no: 'INV-7', bill_token: 't', seller: 'Salman', sold: { tax_rate: 0, lines: [] } },
@@ -200,14 +200,17 @@ test.each<[string, Partial<SaleDraft>, string | undefined, Role?]>([
   ['of a flagged phone by the owner', { lines: flagged, overrideReason: 'Cleared' }, undefined],
   ['whose plan leaves nothing for its last month', onPlan('10000'), 'plan'],
   ['whose plan does', onPlan('9000'), undefined],
-])('what a sale %s still wants', (_, fields, part, role = 'owner') => {
-  const bill = aBill(fields)
-  expect(findUnfinishedPart(bill, calculateSaleFigures(bill), { role, allowsNegativeStock: false })).toBe(
-    part,
-  )
-})
+])(
+  'validation of a sale %s finds the part to correct, if there is one',
+  (_, fields, part, role = 'owner') => {
+    const bill = aBill(fields)
+    expect(findUnfinishedPart(bill, calculateSaleFigures(bill), { role, allowsNegativeStock: false })).toBe(
+      part,
+    )
+  },
+)
 
-// Typed under one way of paying, and still there when another is chosen.
+// Fields that were filled in for another payment method, and are still in the draft.
 const typed = {
   party,
   cashGiven: '50000',
@@ -234,7 +237,7 @@ test.each<[string, Partial<SaleDraft>, object]>([
       installments: expect.objectContaining({ months: 6, monthly: null, due_day: null, first_due: null }),
     },
   ],
-])('a sale by %s sends only what belongs to it', (_, fields, money) => {
+])('a sale by %s sends only the fields that belong to this payment method', (_, fields, money) => {
   const bill = aBill({ ...typed, lossOk: true, ...fields })
   const { devices, misc, ...sent } = toSaleRequest(bill, calculateSaleFigures(bill))
   expect(sent).toEqual({
@@ -243,7 +246,7 @@ test.each<[string, Partial<SaleDraft>, object]>([
   })
 })
 
-test('a unit is sent with its new asking price, and what of its box is given and owed', () => {
+test('a sale sends the new asking price of a phone, and which of its box items are given now or promised', () => {
   const acc = {
     box: { state: 'now', date: '' },
     charger: { state: 'later', date: '' },

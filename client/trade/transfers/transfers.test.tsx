@@ -14,7 +14,7 @@ import { dropConnection, mockServer } from '../../testing/server.ts'
 import { TransferNewPage } from './TransferNewPage.tsx'
 import { TransferDetailPage } from './TransfersPage.tsx'
 
-test('a transfer takes no more than there is, and goes once although its answer is lost', async () => {
+test('a transfer can’t exceed the stock, and a retry after a lost answer reuses its idempotency key', async () => {
   let tries = 0
   const requests = mockServer({
     'GET /transfers/branches': [
@@ -61,7 +61,7 @@ test('a transfer takes no more than there is, and goes once although its answer 
   screen.getByText('/transfers/made')
 })
 
-test('a phone scanned into the search is looked for there, and the app does not leave the transfer for it', async () => {
+test('a code scanned into a transfer’s phone search is searched there, and has no other effect in the app', async () => {
   onTestFinished(installScanListener())
   const taken: string[] = []
   onTestFinished(subscribeScans((code) => taken.push(code)))
@@ -78,7 +78,7 @@ test('a phone scanned into the search is looked for there, and the app does not 
   expect(taken).toEqual([])
 })
 
-test('what is scanned on the page joins the goods that go, and nothing that is not there', async () => {
+test('scanned goods are added to a transfer only if they are in stock', async () => {
   onTestFinished(installScanListener())
   const unit = (id: string) => ({
     device: { id, brand_name: 'Samsung', model_name: 'Galaxy A15', imei1: id },
@@ -116,7 +116,7 @@ test('what is scanned on the page joins the goods that go, and nothing that is n
   })
 })
 
-test('a transfer waits for the scans that are still being looked up, and names one that missed among them', async () => {
+test('a transfer can’t be sent while a scan is being looked up, and an unknown code is reported', async () => {
   onTestFinished(installScanListener())
   const arrive: ((found: Partial<BarcodeLookup>) => void)[] = []
   mockServer({
@@ -136,7 +136,7 @@ test('a transfer waits for the scans that are still being looked up, and names o
   screen.getByText('Item not found')
 })
 
-test('what is scanned while the transfer is being sent is not added to its list', async () => {
+test('scans are ignored while a transfer is being sent', async () => {
   onTestFinished(installScanListener())
   let arrive = (_: { id: string }) => {}
   const requests = mockServer({
@@ -152,7 +152,7 @@ test('what is scanned while the transfer is being sent is not added to its list'
   await act(async () => arrive({ id: 'made' }))
 })
 
-test('a shop of accessories alone is asked for its items once', async () => {
+test('a shop that sells only accessories sees one button to add items to a transfer', async () => {
   mockServer({ 'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }] })
   await openScreen(<TransferNewPage />)
   expect(screen.getByRole('button', { name: 'Add a phone' })).toBeTruthy()
@@ -162,7 +162,7 @@ test('a shop of accessories alone is asked for its items once', async () => {
   expect(screen.getAllByRole('button', { name: 'Add an item' })).toHaveLength(1)
 })
 
-test('a transfer is taken back where it is read, and then says that it was', async () => {
+test('a sent transfer can be taken back on its own page, and is then shown as returned', async () => {
   const sent = aRecord(BranchTransfer, {
     id: 'sent',
     no: 'BT-000001',

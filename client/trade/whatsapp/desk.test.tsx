@@ -20,12 +20,12 @@ test.each([
   ['one in stock takes the price', [unit('a'), unit('b', { status: 'sold' }), null], ['50000']],
   ['both IMEIs of one phone are one line', [unit('a'), unit('a')], ['50000']],
   ['two keep their asking prices', [unit('a'), unit('b', { status: 'faulty' })], ['45000', '45000']],
-])('of the phones of a sale, %s', (_, units, prices) => {
+])('of the phones in a WhatsApp sale message, %s', (_, units, prices) => {
   const { lines } = toSaleDrafts(sale, filterUnitsInStock(units), null, { payment })
   expect(lines?.map(({ price }) => price)).toEqual(prices)
 })
 
-test("a purchase is a dealer's only from a dealer", () => {
+test('a purchase message opens a purchase from a dealer only if the seller is a dealer', () => {
   const entry = parseEntryMessage('*PURCHASE*\nCost: 30k')
   const from = (...kinds: ('customer' | 'supplier')[]) =>
     toPurchaseDrafts(entry, aParty({ kinds }), {}, { payment })
@@ -47,11 +47,11 @@ test.each([
   ],
   ['a name that is saved in other letters alone', [{ ...ali, name: 'Mohammad Ali' }], undefined, null],
   ['the name alone, and nobody else has all of it', [ali, namesake], undefined, 'ali'],
-])('a message with %s means %s', (_, people, phone, meant) => {
+])('a message with %s selects a party only if the match is certain: %s', (_, people, phone, meant) => {
   expect(findOnlyMatch(people, 'muhammad ali.', phone)?.id ?? null).toBe(meant)
 })
 
-test('the person is found by his own name, also in Urdu, and one picked by hand stays until another is named', async () => {
+test('a party is found by his exact name in Urdu, and a manual choice stays until the name or number changes', async () => {
   const people = [aParty({ id: 'khan', name: 'علی خان' }), aParty({ id: 'ali', name: 'علی' })]
   mockServer({
     'GET /parties/by-phone/:phone': () => refusal(404),
@@ -80,7 +80,7 @@ test.each([
   ['what only friends call him', 'Sohail bhai', 'Sohail Butt'],
   ['the name of his brother, who shares it', 'Sohaib Butt', undefined],
   ['the name of somebody who is not saved', 'Waleed', undefined],
-])('a number with %s', async (_, name, meant) => {
+])('a phone number with %s selects the number’s owner only if the name matches', async (_, name, meant) => {
   const [owner, brother] = [aParty({ name: 'Sohail Butt' }), aParty({ id: 'b', name: 'Sohaib Butt' })]
   mockServer({ 'GET /parties/by-phone/:phone': owner, 'GET /parties': [brother] })
   await openScreen(<WhatsAppPage />)
@@ -89,7 +89,7 @@ test.each([
   expect(Boolean(shown.parentElement!.querySelector('button'))).toBe(Boolean(meant))
 })
 
-test('a message is marked as entered however its payment is closed, and brings its method and return date', async () => {
+test('a len-den message presets the method and return date, and is marked as entered after saving', async () => {
   const requests = mockServer({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
   await openScreen(<WhatsAppPage />)
   typeText(screen.getAllByRole('textbox')[0]!, 'Name: Ali\nLiya: 5,000\nMethod: cheque\nWapsi: 2027-04-01')
@@ -113,7 +113,7 @@ test.each([
   ['*SALE*', /^Sale price: Rs. 70,000$/],
   ['*PURCHASE*', /^490154203237518$/],
 ])(
-  'of a %s of two phones it names what the form that opens does not take over',
+  'a %s message about two phones lists the values that the form can’t take over',
   async (heading, unplaced) => {
     const imeis = ['356938035643809', '490154203237518']
     mockServer({ 'GET /devices': ({ query }: MockRequest) => [unit(query.q!, { imei1: query.q! })] })
@@ -124,7 +124,7 @@ test.each([
   },
 )
 
-test('a customer who is named with his city is offered under his name', async () => {
+test('a customer is found if the message adds his city to his name', async () => {
   mockServer({
     'GET /parties': ({ query }: MockRequest) =>
       query.q === 'Ali Raza' ? [aParty({ name: 'Ali Raza' })] : [],
@@ -134,7 +134,7 @@ test('a customer who is named with his city is offered under his name', async ()
   await screen.findByRole('button', { name: /^Ali Raza/ })
 })
 
-test('"Hamza bhai" is Hamza', async () => {
+test('a customer is found if the message adds "bhai" (brother) to his name', async () => {
   mockServer({
     'GET /parties': ({ query }: MockRequest) => (query.q === 'Hamza' ? [aParty({ name: 'Hamza' })] : []),
   })
@@ -143,7 +143,7 @@ test('"Hamza bhai" is Hamza', async () => {
   await screen.findByRole('button', { name: 'Change' })
 })
 
-test('the user chooses how a bill was paid if a line was not read, for each message anew', async () => {
+test('if a line of a sale message can’t be read, the user must choose how the bill was paid, for each message', async () => {
   const imei1 = '356938035643809'
   mockServer({ 'GET /devices': [unit('a', { imei1 })] })
   await openScreen(<WhatsAppPage />)
@@ -163,7 +163,7 @@ test('the user chooses how a bill was paid if a line was not read, for each mess
   expect(screen.queryByRole('button', { name: 'On udhaar' })).toBeNull()
 })
 
-test('a len-den of which a line was not read asks who gave, each message anew', async () => {
+test('if a line of a len-den message can’t be read, the user must choose who gave the money, for each message', async () => {
   mockServer({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
   await openScreen(<WhatsAppPage />)
   const paste = (amount: string) =>
@@ -181,7 +181,7 @@ test.each([
   ['sold', 'New phone'],
   ['returned_to_supplier', 'New phone'],
   ['in_repair', 'Already in the shop'],
-] as const)('of a purchase, a phone that is %s here reads "%s"', async (status, text) => {
+] as const)('in a purchase message, a phone with the status %s is marked as "%s"', async (status, text) => {
   const imei1 = '356789104512346'
   mockServer({ 'GET /devices': [unit('a', { imei1, status })] })
   await openScreen(<WhatsAppPage />)

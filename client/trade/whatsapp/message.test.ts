@@ -13,7 +13,7 @@ const ali = { person: 'Ali', phone: '03001234567', by: 'Bilal' }
 beforeEach(() => void vi.setSystemTime('2026-12-28T07:00:00Z'))
 afterEach(() => void vi.useRealTimers())
 
-test('a sale is written line by line, without what is empty', () => {
+test('a sale message has one line for each value, and none for empty values', () => {
   const values = {
     ...ali,
     imeis: [imei, second],
@@ -36,11 +36,11 @@ test.each<[EntryKind, EntryValues]>([
   ['paid', { person: 'Mobile Zone 2', by: 'Counter 1', amount: 5_000 }],
   ['lending', { ...ali, amount: 5_000, lendDir: 'in', due: '2027-04-01' }],
   ['lending', { ...ali, amount: 5_000, lendDir: 'out', note: 'took it home' }],
-])('a written %s reads back the same', (kind, values) => {
+])('a generated %s message is parsed into the same values', (kind, values) => {
   expect(parseEntryMessage(buildEntryMessage(kind, values))).toStrictEqual({ kind, imeis: [], unknown: [], ...values })
 })
 
-test.each(entryKinds)('the blank form of %s reads as that kind and nothing else', (kind) => {
+test.each(entryKinds)('the empty form for %s is parsed as that kind of entry without values', (kind) => {
   expect(parseEntryMessage(buildEntryMessage(kind, {}, true))).toStrictEqual({ kind, imeis: [], unknown: [] })
 })
 
@@ -136,16 +136,16 @@ test.each<[string, object]>([
   ['Mobile: 0300-1234567\nPhone: none', { phone: '03001234567' }],
   ['CNIC: 35202-1234567-1', { cnic: '35202-1234567-1' }],
   ['CNIC: none', { cnic: undefined }],
-])('the example %j', (message, expected) => expectEntry(message, expected))
+])('the fields of the message %j are recognised', (message, expected) => expectEntry(message, expected))
 
 /** Each line after the first is expected to be listed as not read. */
 // biome-ignore format: a table
 test.each<[string, EntryKind?]>([
-  // A sentence
+  // Sentences without a label
   ['*SALE*\nAli ne 5000 diye'],
   ['*SALE*\nabhi nahi diye'],
   ['*SALE*\nPrice 85,000'],
-  // More than the value of the label
+  // Words beside the value that could change its meaning
   ['*SALE*\nPaid: 54,000 baqi'],
   ['*SALE*\nPaid: 14,000 udhaar'],
   ['*SALE*\nPaid: 40,000 online, baqi kal'],
@@ -189,11 +189,11 @@ test.each<[string, EntryKind?]>([
   ['*SALE*\nCost: 80,000'],
   ['*PAYMENT RECEIVED*\nTotal: 85,000\nBaqi: 65,000'],
   ['*LEN DEN*\nWapsi: 15 ko'],
-  // A day that is over
+  // A return date in the past
   ['*LEN DEN*\nWapsi: 15 Jan 2026'],
-  // A second message
+  // A second message in the same text
   ['*SALE*\n*PAYMENT RECEIVED*\nName: Ali\nAmount: 5,000'],
-])('these lines are not read: %j', (message) => {
+])('lines with unclear or contradictory values are reported as not read: %j', (message) => {
   const [, ...lines] = message.replace(/^\*|\*$/gm, '').split('\n')
   const { kind, imeis, ...entry } = parseEntryMessage(message)
   expect(entry).toEqual({ unknown: lines })
@@ -233,7 +233,7 @@ test.each<[string, string | undefined]>([
   ['Price: 50,000\nMobile: iPhone 12 2 mahine used, PTA pending', 'all cash'],
   ['Price: 50,000\nCustomer: Ali Raza, Lahore', 'all cash'],
   ['Price: 50,000\nPaid: 50,000\nCustomer: Abdul Baqi', 'all cash'],
-  // The user chooses.
+  // The payment is unclear, so the user must choose.
   ['Price: 50,000\nPaid: 50,000\nEasypaisa', undefined],
   ['Price: 50,000\nPaid: 50,000\nNote: paise kal', undefined],
   ['Price: 50,000\nUdhaar: 50,000\nAli ne 5000 diye', undefined],
@@ -259,7 +259,7 @@ test.each<[string, string | undefined]>([
   ['Paid: 20,000', undefined],
   ['Udhaar: 20,000', undefined],
   [`*PURCHASE*\nIMEI: ${imei}, ${second}\nCost: 50,000\nPaid: 50,000`, 'all cash'],
-])('the bill %j opens as paid: %s', (text, expected) => {
+])('the message %j presets how the bill was paid: %s', (text, expected) => {
   const entry = parseEntryMessage(text.startsWith('*') ? text : `*SALE*\n${text}`)
   const method = findPaymentMethod(entry, [aUnit()])
   const { paidNow, partPay } = toBillPayment(entry, [aUnit()], method ?? 'cash')
@@ -306,19 +306,22 @@ test.each([
   ['Samsung fold 5', 'Samsung', 'Galaxy Z Fold 5'],
   ['iphone 13 pm 256', 'Apple', undefined],
   ['One plus 8 8/128', 'OnePlus', '8'],
-])('the catalogue knows %s', (text, brandName, modelName) => {
-  const named = (...names: string[]) => names.map((name) => ({ id: name, name }))
-  const brand = matchBrand(text, named('Apple', 'Samsung', 'Xiaomi', 'OnePlus'))
-  const model =
-    brand &&
-    matchModel(
-      text,
-      brand,
-      named(
-        ...['iPhone 13', 'iPhone 13 Pro', 'iPhone 13 Pro Max', 'One', '8'],
-        ...['Galaxy A54', 'Galaxy A5', 'Galaxy S23', 'Galaxy S23+', 'Galaxy Fold', 'Galaxy Z Fold 5'],
-        ...['Redmi Note 13', 'Redmi Note 13 Pro 5G', 'Redmi Note 13 Pro+', 'Redmi Note 14'],
-      ),
-    )
-  expect([brand?.name, model?.name]).toEqual([brandName, modelName])
-})
+])(
+  '%s is matched with the catalogue only as far as brand and model are clear',
+  (text, brandName, modelName) => {
+    const named = (...names: string[]) => names.map((name) => ({ id: name, name }))
+    const brand = matchBrand(text, named('Apple', 'Samsung', 'Xiaomi', 'OnePlus'))
+    const model =
+      brand &&
+      matchModel(
+        text,
+        brand,
+        named(
+          ...['iPhone 13', 'iPhone 13 Pro', 'iPhone 13 Pro Max', 'One', '8'],
+          ...['Galaxy A54', 'Galaxy A5', 'Galaxy S23', 'Galaxy S23+', 'Galaxy Fold', 'Galaxy Z Fold 5'],
+          ...['Redmi Note 13', 'Redmi Note 13 Pro 5G', 'Redmi Note 13 Pro+', 'Redmi Note 14'],
+        ),
+      )
+    expect([brand?.name, model?.name]).toEqual([brandName, modelName])
+  },
+)

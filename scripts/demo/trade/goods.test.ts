@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Colleague } from '../staff.ts'
 import { listPhones } from './goods.ts'
 
-test('phones of one delivery lie in the case in the same order, however the server lists them', async () => {
+test('the demo shop sorts phones by arrival and IMEI, whatever order the server returns', async () => {
   const phones = ['3', '1', '2'].map((imei1) => ({ imei1, first_seen_at: '2026-12-25T07:12:00.000Z' }))
   const older = { imei1: '9', first_seen_at: '2026-12-22T07:12:00.000Z' }
   const order = async (listed: object[]) =>

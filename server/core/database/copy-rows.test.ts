@@ -10,7 +10,7 @@ import { sql } from './database.ts'
 import { openDatabase } from './open-database.ts'
 
 test.runIf(process.env.TEST_DATABASE_URL)(
-  'a shop moves to a PostgreSQL server with every row, and goes on there',
+  'a shop’s data is copied completely to a PostgreSQL server, and the shop can continue there',
   { timeout: 300_000 },
   async () => {
     const DATA_DIR = await mkdtemp(join(tmpdir(), 'veltora-move-'))
@@ -53,7 +53,7 @@ test.runIf(process.env.TEST_DATABASE_URL)(
     await moved.sell('Cover')
     const checks = await moved.ask('/shop-audit/reconcile?preset=all_time')
     expect(checks.ok).toBe(true)
-    // The rules that the rows had to do without on their way are back.
+    // Foreign keys and triggers were switched off during the copy, and must work again.
     await expect(
       moved.database.transaction((tx) => tx.run(sql`delete from party where id = ${id}`)),
     ).rejects.toMatchObject({ code: '23503' })

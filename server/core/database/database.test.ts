@@ -5,7 +5,7 @@ import { waitForOtherServerStarts } from './migrations.ts'
 
 // The embedded database has no connection that could break.
 test.runIf(process.env.TEST_DATABASE_URL)(
-  'a database that restarts under a request holds it up for a moment, and its work is done once',
+  'a transaction interrupted by a database restart is retried, and takes effect once',
   async () => {
     const { database } = await testApp()
     await database.transaction((tx) => tx.script('create table entry (no int)'))
@@ -24,7 +24,7 @@ test.runIf(process.env.TEST_DATABASE_URL)(
 )
 
 test.runIf(process.env.TEST_DATABASE_URL)(
-  'a server that starts waits for another one that is still changing the tables, longer than any request would',
+  'a starting server waits for another server’s migration, even beyond the lock timeout of requests',
   async () => {
     const { database } = await testApp()
     let isThrough = false

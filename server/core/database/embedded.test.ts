@@ -15,11 +15,11 @@ beforeEach(async () => {
 })
 afterEach(() => rm(folder, { recursive: true }))
 
-test('a commit is answered only when it is on the disk, out of reach of other accounts', async () => {
+test('a commit is flushed to disk before it returns, and only the server’s account can read the data', async () => {
   const flushes = vi.spyOn(fs, 'fdatasyncSync')
   syncBuiltinESMExports()
   const { pool, close } = await openEmbeddedDatabase(folder)
-  // Nobody else on this machine reads it.
+  // Only the server's own account can read the folder.
   expect((await stat(join(folder, 'database'))).mode & 0o777).toBe(0o700)
   await pool.query('create table sale (no int)')
   for (let no = 1; no <= 20; no++) {
@@ -36,13 +36,13 @@ test.each([
   ['18', 'written by an older Veltora'],
   ['99', 'written by a newer Veltora'],
   ['my recipes', 'no database of this Veltora'],
-])('data of version %s is left alone, and called %s', async (version, sentence) => {
+])('a database folder of version "%s" is refused as "%s"', async (version, sentence) => {
   await mkdir(join(folder, 'database'))
   await writeFile(join(folder, 'database/PG_VERSION'), `${version}\n`)
   await expect(openEmbeddedDatabase(folder)).rejects.toThrow(sentence)
 })
 
-test('a start on a full disk says so, and speaks of no backup', async () => {
+test('starting the database on a full disk fails with "The disk is full"', async () => {
   await (await openEmbeddedDatabase(folder)).close()
   const write = vi.spyOn(fs, 'writeSync').mockImplementation(() => {
     throw Object.assign(new Error('No room'), { code: 'ENOSPC' })
@@ -53,10 +53,10 @@ test('a start on a full disk says so, and speaks of no backup', async () => {
   syncBuiltinESMExports()
 })
 
-test('upkeep counts the rows for the plans and cuts off the log of changes', async () => {
+test('database maintenance vacuums tables, updates their row counts and writes a checkpoint', async () => {
   const { pool, close } = await openEmbeddedDatabase(folder)
   await pool.query('create table sale (no int)')
-  // Each switch leaves the rest of a log file of 16 MB empty.
+  // Each switch starts a new log file of 16 MB, though the old one is almost empty.
   for (let file = 0; file < 3; file++) {
     await pool.query('insert into sale select generate_series(1, 1000)')
     await pool.query('select pg_switch_wal()')
@@ -76,12 +76,12 @@ test('upkeep counts the rows for the plans and cuts off the log of changes', asy
   expect(after.redo_lsn).not.toBe(before.redo_lsn)
 })
 
-test('a long read lets the tills in between its statements, and still sees one moment', async () => {
+test('tills can save sales during a long report, which still reads one consistent state', async () => {
   const { pool, close } = await openEmbeddedDatabase(folder)
   const database = wrapPool(pool, console.error)
   await database.transaction((tx) => tx.script('create table sale (no int); insert into sale values (1)'))
   const sell = () => database.transaction((tx) => tx.run(sql`insert into sale values (1)`))
-  // A read pauses after one such statement, but in its last try only after two.
+  // This query takes 70 ms. A report pauses for the tills after each such query, but in its last attempt only after two.
   const count = async (tx: Transaction) =>
     (await tx.one<{ sales: number }>(sql`select count(*) as sales, pg_sleep(0.07)::text from sale`)).sales
   const log: string[] = []
@@ -99,12 +99,13 @@ test('a long read lets the tills in between its statements, and still sees one m
   const sellOnce = (times: number) => times === 1 && sales.push(sell().then(() => log.push('sold')))
   expect(await read(sellOnce)).toEqual({ before: 2, after: 2, atLast: 2, times: 2 })
   expect(log).toEqual(['sold', 'read'])
-  // While the tills sell without a pause it ends all the same, and a report of ordinary length still sees one moment.
+  // While the tills sell without a pause, the last attempt of a report continues after its pause. Only the queries before that
+  // pause read the same state.
   const { before, after, atLast } = await read(() => sales.push(sell()))
   expect([after, atLast]).toEqual([before, before + 1])
   await Promise.all(sales)
 
-  // Beside many of them a till waits for one statement, not for one of each.
+  // While many reports run, a till waits for one query, not for one query of each report.
   let statements = 0
   const reports = Array.from({ length: 6 }, () =>
     database.snapshot(async (tx) => {
@@ -122,7 +123,7 @@ test('a long read lets the tills in between its statements, and still sees one m
   await close()
 })
 
-test('upkeep that falls due while the shops move to another database waits until they are there', async () => {
+test('database maintenance that starts during a copy to another database doesn’t disturb the copy', async () => {
   const [shops, server] = [
     await openEmbeddedDatabase(join(folder, 'shops')),
     await openEmbeddedDatabase(join(folder, 'server')),

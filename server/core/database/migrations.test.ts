@@ -28,8 +28,8 @@ const listOwners = (database: Database) =>
   )
 
 /**
- * Lists everything that makes up the tables. Names of constraints are left out, because renamed columns don't change them, and
- * parentheses, because a dump has more of them.
+ * Lists the columns, constraints, indexes, triggers and functions of the schema. Names of constraints are left out, because
+ * renamed columns don't change them, and parentheses, because a dump has more of them.
  */
 const listStructure = (database: Database) =>
   database.transaction(async (tx) => {
@@ -52,7 +52,7 @@ const listStructure = (database: Database) =>
     return parts.map(({ part }) => part.replace(/[\s()]+/g, ' ')).sort()
   })
 
-test('data of release 1.3.0 gets the tables of a new database, and the same is still owed on each document', async () => {
+test('updating data of release 1.3.0 creates the current schema, and keeps the open debt of each document', async () => {
   const newTables = await listStructure((await testApp()).database)
   const database = await openOldDatabase()
   const listOpenDebts = (isDocumentSql = sql`true`) =>
@@ -64,7 +64,8 @@ test('data of release 1.3.0 gets the tables of a new database, and the same is s
   const openDebts = await listOpenDebts()
   expect(openDebts.length).toBeGreaterThan(20)
 
-  // Movements of release 1.0 have no valuation. Both shops calculated by the average then, and one has changed since.
+  // Movements of release 1.0 have no valuation. Both shops used the average cost then, and one of them has changed its method
+  // since.
   await database.transaction((tx) => tx.run(sql`update item_movement set valuation = null`))
 
   // Two servers start at the same time.
@@ -101,7 +102,7 @@ test('data of release 1.3.0 gets the tables of a new database, and the same is s
   expect(said).toEqual([])
 })
 
-test('after the update, receipts say which repairs and len-den they have paid, as in release 1.3.0', async () => {
+test('after the update, receipts still show which repairs and len-den they have paid', async () => {
   const database = await openOldDatabase()
   await migrate(database)
   const receipts: string[] = []
@@ -127,13 +128,13 @@ test('after the update, receipts say which repairs and len-den they have paid, a
   ])
 })
 
-test('after the update, old len-den is paid back by the same money, and money that was given back needs no "Adjust"', async () => {
+test('after the update, old repayments still settle their len-den, and a refunded advance needs no "Adjust"', async () => {
   const database = await openOldDatabase()
   const [{ user, shop }] = (await listOwners(database)) as [{ user: string; shop: string }]
   const party = await database.transaction(async (tx) => {
     const { id } = await tx.one<{ id: string }>(sql`
       insert into party (shop_id, name, kinds) values (${shop}, 'Usman', '{customer}') returning id`)
-    // An advance, a loan that was paid back later, and a part of the advance that the shop gave back.
+    // In this order: an advance, money lent to the customer, its repayment, and a refund of a part of the advance.
     await tx.run(sql`
       insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, balance_after_paisa, day, at, method, cash_account_id, user_id)
       select ${shop}, 'OLD-' || day, ${id}, direction, is_lending, paisa, 0, day::date, day::date + time '12:00', 'cash',
@@ -168,9 +169,9 @@ test.each([
   expect(await isUpdated(database)).toBeUndefined()
 })
 
-test('an update of which one step fails changes nothing', async () => {
+test('if one migration fails, the whole update is rolled back', async () => {
   const database = await openOldDatabase()
-  // A table that is in use can't be removed.
+  // The migration can't drop a table that a view uses.
   await database.transaction((tx) => tx.script('create view in_use as select * from kept_part'))
   await expect(migrate(database)).rejects.toThrow('228_leftovers.sql failed')
   expect(await isUpdated(database)).toBeUndefined()

@@ -26,7 +26,7 @@ const report = (content: Report['content'], more: Partial<Report> = {}): Report 
 })
 const readSheets = async (content: string | Buffer) => readWorkbook(content as Buffer)
 
-test('a list has its groups, subtotals and total, and a typed text is no formula', async () => {
+test('a CSV list has groups, subtotals and a total, and typed text can’t become a formula', async () => {
   const list = table(phones, [model, price], { groupBy: (phone) => phone.brand })
   const csv = await contentOf(exportReport(aPaper({ format: 'csv' }), report([list])))
   expect(String(csv).split('\r\n')).toEqual([
@@ -43,7 +43,7 @@ test('a list has its groups, subtotals and total, and a typed text is no formula
   ])
 })
 
-test('a workbook has a sheet a table, under a name that Excel takes, with real numbers and dates', async () => {
+test('a workbook has one sheet per table, with a name valid in Excel, and real numbers and dates', async () => {
   const title = words('Phones: in/out of the shop and of its branches')
   const list = table(
     phones.slice(0, 1),
@@ -66,35 +66,38 @@ test('a workbook has a sheet a table, under a name that Excel takes, with real n
     'Phones in out of the shop a 2',
   ])
   expect(sheets[0]?.data).toContainEqual(['Phones', 3])
-  // Half past one at night in Lahore.
+  // The second value is 01:30 in Lahore. Excel stores local time without a time zone.
   const [day, moment] = [new Date('2026-01-31'), new Date('2026-02-01T01:30:00Z')]
   expect(sheets[1]?.data.at(-2)).toEqual(['=HYPERLINK("x")', '012345678901237', day, moment, 0.875, 1000.5])
 })
 
 const secret = true
-test.each(['pdf', 'csv', 'xlsx'] as const)('a salesman finds no secret in the %s', async (format) => {
-  const all = report(
-    [
-      figures([figure('money', 'Profit', 'منافع', 77_700, { secret })]),
-      table(phones, [model, price, { ...cost, secret }], { groupBy: (phone) => phone.brand }),
-      table(phones, [model, cost], { secret }),
-      section(words('Margins'), [table(phones, [cost])], { secret }),
-      section(words('Remarks'), [notes(['777 earned'], { secret })]),
-    ],
-    { result: { ...words('777 earned'), secret } },
-  )
-  const read = async (showsSecrets: boolean) => {
-    const content = await contentOf(exportReport(aPaper({ format, showsSecrets }), all))
-    return format === 'xlsx'
-      ? JSON.stringify(await readSheets(content))
-      : String(content).replace(/^.*<body/s, '')
-  }
-  expect(await read(true)).toMatch(/777.*Cost/s)
-  expect(await read(false)).toContain('Y17')
-  expect(await read(false)).not.toMatch(/777|1,?554|2,?331|Cost|Profit|Margins/)
-})
+test.each(['pdf', 'csv', 'xlsx'] as const)(
+  'a salesman’s %s report contains no secret figures',
+  async (format) => {
+    const all = report(
+      [
+        figures([figure('money', 'Profit', 'منافع', 77_700, { secret })]),
+        table(phones, [model, price, { ...cost, secret }], { groupBy: (phone) => phone.brand }),
+        table(phones, [model, cost], { secret }),
+        section(words('Margins'), [table(phones, [cost])], { secret }),
+        section(words('Remarks'), [notes(['777 earned'], { secret })]),
+      ],
+      { result: { ...words('777 earned'), secret } },
+    )
+    const read = async (showsSecrets: boolean) => {
+      const content = await contentOf(exportReport(aPaper({ format, showsSecrets }), all))
+      return format === 'xlsx'
+        ? JSON.stringify(await readSheets(content))
+        : String(content).replace(/^.*<body/s, '')
+    }
+    expect(await read(true)).toMatch(/777.*Cost/s)
+    expect(await read(false)).toContain('Y17')
+    expect(await read(false)).not.toMatch(/777|1,?554|2,?331|Cost|Profit|Margins/)
+  },
+)
 
-test('a report that is a secret as a whole is refused', () => {
+test('a report marked as secret is refused to a user who may not see secrets', () => {
   expect(() => exportReport(aPaper({ showsSecrets: false }), report([], { secret }))).toThrow('Your role')
 })
 
@@ -105,7 +108,7 @@ test.each([
   ['a title', () => exportReport(owners, report([], { title: words('Profit and loss') }))],
   ['a fact of a page', () => labelledValues(owners, [figure('percent', 'Margin', '', 1)])],
   ['a line of a bill', () => billLineTable(owners, table(phones, [cost]))],
-])('%s that sounds like a secret and has no mark is a fault', (_, make) => {
+])('%s that sounds like cost or profit but doesn’t say who may see it causes an error', (_, make) => {
   expect(make).toThrow('must say who may see it')
 })
 
@@ -121,7 +124,7 @@ test.each([
   },
   { rule: 'the essentials under 22 mm', asked: { w: '40', h: '21' }, said: ['Name', 'Locked'] },
   { rule: 'everything from 22 mm on', asked: { w: '40', h: '22' }, said: ['Shop', 'Name', 'Code', 'Locked'] },
-])('a sticker says $rule', async ({ asked, said, isSalesman }) => {
+])('a sticker shows $rule', async ({ asked, said, isSalesman }) => {
   const query = StickerQuery.parse({ ids: id, ...asked })
   const stickers = printStickers(aPaper({ showsSecrets: !isSalesman }), query, [{ id }], {
     shop: { style: 'line', text: () => 'Shop' },
@@ -143,6 +146,6 @@ test.each([
     'ایک کروڑ ننانوے لاکھ انچاس ہزار سڑسٹھ روپے صرف',
   ],
   [125_000_000_000, 'One hundred twenty-five crore rupees only', 'ایک سو پچیس کروڑ روپے صرف'],
-])('%i paisa in words', (paisa, en, ur) => {
+])('%i paisa are written out in words, in English and Urdu', (paisa, en, ur) => {
   expect([amountInWords(paisa, 'en'), amountInWords(paisa, 'ur')]).toEqual([en, ur])
 })

@@ -22,7 +22,7 @@ const askForPeople = (shop: string, token: string, accepts?: string) =>
   ask('/parties', shop, token, accepts && { 'accept-encoding': accepts })
 
 test.each(ways)(
-  'a long answer to who accepts $accepts comes as $packed',
+  'a long answer to a client that accepts $accepts is compressed as $packed',
   async ({ accepts, packed, unpack }) => {
     const { id, owner } = await startShop()
     const notes = 'پرانا گاہک '.repeat(100).trim()
@@ -37,7 +37,7 @@ test.each(ways)(
 )
 
 test.each(ways)(
-  'a list that leaves in pieces is whole and in order for who accepts $accepts',
+  'a streamed list arrives complete and in order at a client that accepts $accepts',
   async ({ accepts, packed, unpack }) => {
     const { id, owner } = await startShop()
     const { app } = await testApp()
@@ -54,7 +54,7 @@ test.each(ways)(
   },
 )
 
-test('a list that a browser holds already travels again only when it has changed, or for who may see less', async () => {
+test('a list cached by the browser is sent again only if it has changed, or if another user may see less of it', async () => {
   const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const [item] = (

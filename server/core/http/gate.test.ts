@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { expectOk } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 
-test('what the database and printers cannot take is left out of every text', async () => {
+test('control characters and halves of emojis are removed from all texts in a request', async () => {
   const { owner } = await startShop()
-  // Half an emoji is what remains when a program cuts a text off in the middle of one.
+  // Half an emoji remains if a program cuts a text off in the middle of an emoji.
   const card = { owner_name: 'Bi\u0000lal \ud83d', bank_details: { bank: 'Meezan\u0007\uFFFF' } }
   expect((await owner.patch('/shops/current', card)).status).toBe(204)
   expect((await owner.get('/shops/current')).body).toMatchObject({
@@ -12,7 +12,7 @@ test('what the database and printers cannot take is left out of every text', asy
     bank_details: { bank: 'Meezan' },
   })
   expect((await owner.get('/parties/by-phone/%00')).status).toBe(404)
-  // A cart is kept as it came, with names of the till's own.
+  // The server stores the cart of a held sale without a schema, so the names of its fields are cleaned, too.
   const cart = { lines: [], 'no\u0000te\ud83d': 'Blue cover' }
   const held = await owner.post('/sales/held', { total: 0, items: 1, cart })
   expect(held.body.cart).toEqual({ lines: [], note: 'Blue cover' })
@@ -21,7 +21,7 @@ test('what the database and printers cannot take is left out of every text', asy
 test.each([
   ['an address that is none', '/files/%', 'unreadable'],
   ['a day before all days', '/exports/expenses?date_from=0000-01-01', 'validation'],
-])('%s is refused in the words of the shop', async (_, path, code) => {
+])('%s is refused with an error message in English and Urdu', async (_, path, code) => {
   const { owner } = await startShop()
   const { body } = await owner.get(path)
   expect(body.error).toMatchObject({
@@ -31,7 +31,7 @@ test.each([
   })
 })
 
-test('an id in capitals is the same id', async () => {
+test('an id in upper case is treated as the same id', async () => {
   const { owner } = await startShop()
   const [{ id: drawer }] = (await owner.get('/ledger/accounts')).body
   const transfer = { from_account_id: drawer, to_account_id: drawer.toUpperCase(), amount: 5 }
@@ -47,38 +47,44 @@ test('an id in capitals is the same id', async () => {
   expect(await receipt(paid.id.toUpperCase())).toBe(await receipt(paid.id))
 })
 
-test.each([{}, { 'idempotency-key': 'a key' }])('a body nested without end is refused (%o)', async (key) => {
-  const { owner } = await startShop()
-  const body = `{"notes":${'['.repeat(100_000)}${']'.repeat(100_000)}}`
-  const headers = { 'content-type': 'application/json', ...key } as Record<string, string>
-  // The second takes no body, so nothing but its key looks into it.
-  for (const path of ['/payments', `/payments/settle/${crypto.randomUUID()}`])
-    expect([400, 404]).toContain((await owner.post(path, body, headers)).status)
-})
+test.each([{}, { 'idempotency-key': 'a key' }])(
+  'a request body with 100,000 nested brackets is refused (%o)',
+  async (key) => {
+    const { owner } = await startShop()
+    const body = `{"notes":${'['.repeat(100_000)}${']'.repeat(100_000)}}`
+    const headers = { 'content-type': 'application/json', ...key } as Record<string, string>
+    // The second route has no body in its contract, so only the idempotency check reads the body.
+    for (const path of ['/payments', `/payments/settle/${crypto.randomUUID()}`])
+      expect([400, 404]).toContain((await owner.post(path, body, headers)).status)
+  },
+)
 
 test.each([
   { page: 'release 1.3.0, which names no release,', release: {} },
   { page: 'another release', release: { 'x-release': '1.9.0' } },
-])('a page of $page loads the new one, and loses nothing that was saved or waits', async ({ release }) => {
-  const { id, owner } = await startShop()
-  const { app } = await testApp()
-  const send = async (method: 'GET' | 'POST', path: string, payload?: object, headers = {}) => {
-    const page = { authorization: `Bearer ${owner.token}`, 'x-shop-id': id, 'x-device-key': 'a till' }
-    const url = `/api/v1${path}`
-    const answer = await app.inject({ method, url, payload, headers: { ...page, ...release, ...headers } })
-    return answer.json().error?.code ?? answer.statusCode
-  }
-  const [category] = (await owner.get('/expenses/categories')).body
-  const tea = { category_id: category.id, amount: 50 }
-  expect(await send('GET', '/expenses')).toBe('older_screen')
-  expect(await send('POST', '/expenses', tea)).toBe('older_screen')
-  // Nobody is signed out.
-  expect(await send('GET', '/me')).toBe(200)
+])(
+  'a page of $page has to reload, but its offline writes and retries are still accepted',
+  async ({ release }) => {
+    const { id, owner } = await startShop()
+    const { app } = await testApp()
+    const send = async (method: 'GET' | 'POST', path: string, payload?: object, headers = {}) => {
+      const page = { authorization: `Bearer ${owner.token}`, 'x-shop-id': id, 'x-device-key': 'a till' }
+      const url = `/api/v1${path}`
+      const answer = await app.inject({ method, url, payload, headers: { ...page, ...release, ...headers } })
+      return answer.json().error?.code ?? answer.statusCode
+    }
+    const [category] = (await owner.get('/expenses/categories')).body
+    const tea = { category_id: category.id, amount: 50 }
+    expect(await send('GET', '/expenses')).toBe('older_screen')
+    expect(await send('POST', '/expenses', tea)).toBe('older_screen')
+    // The outdated page stays signed in.
+    expect(await send('GET', '/me')).toBe(200)
 
-  const waited = { 'x-made-at': new Date().toISOString(), 'idempotency-key': 'waited' }
-  expect(await send('POST', '/expenses', tea, waited)).toBe(200)
-  // The old server has saved this one, but its answer was lost.
-  await expectOk(owner.post('/expenses', tea, { 'idempotency-key': 'lost' }))
-  expect(await send('POST', '/expenses', tea, { 'idempotency-key': 'lost' })).toBe(200)
-  expect((await owner.get('/expenses')).body).toHaveLength(2)
-})
+    const waited = { 'x-made-at': new Date().toISOString(), 'idempotency-key': 'waited' }
+    expect(await send('POST', '/expenses', tea, waited)).toBe(200)
+    // The server of the old release has saved this expense, but its answer was lost.
+    await expectOk(owner.post('/expenses', tea, { 'idempotency-key': 'lost' }))
+    expect(await send('POST', '/expenses', tea, { 'idempotency-key': 'lost' })).toBe(200)
+    expect((await owner.get('/expenses')).body).toHaveLength(2)
+  },
+)

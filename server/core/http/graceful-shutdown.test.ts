@@ -32,7 +32,7 @@ test('sales that have just arrived are saved before the server closes', async ()
   expect((await sales).map(({ statusCode }) => statusCode)).toEqual(Array(8).fill(200))
 })
 
-test('a report that a slow phone still reads reaches it whole', async () => {
+test('a report that a slow phone is still downloading arrives completely before the server closes', async () => {
   const { ask, close } = await open()
   const report = await ask('GET', '/report')
   const closed = close()

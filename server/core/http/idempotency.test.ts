@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { startShop } from '../../testing/shop.ts'
 
-test('one key books one expense, however often and however fast it is sent', async () => {
+test('repeated and parallel requests with one idempotency key save one expense', async () => {
   const { owner } = await startShop()
   const { owner: neighbour } = await startShop()
   const [category] = (await owner.get('/expenses/categories')).body
@@ -10,7 +10,7 @@ test('one key books one expense, however often and however fast it is sent', asy
   const tea = { category_id: category.id, amount: 250, description: 'Tea' }
   const listed = async () => (await owner.get('/expenses')).body.length
 
-  // Refused, it frees the key: the form is corrected and sent again.
+  // A refused request frees its key, because the user corrects the form and sends it with the same key.
   expect((await owner.post('/expenses', { ...tea, category_id: randomUUID() }, key)).status).toBe(404)
   const [first, second] = await Promise.all([
     owner.post('/expenses', tea, key),
@@ -22,13 +22,14 @@ test('one key books one expense, however often and however fast it is sent', asy
 
   const { description, ...rest } = tea
   expect((await owner.post('/expenses', { description, ...rest }, key)).body).toEqual(first.body)
-  // The form leads to what was saved: its name is all that everybody may know of it.
+  // The form links to the saved expense. The answer contains only the expense's id, because not every user may see its amount.
   const changed = await owner.post('/expenses', { ...tea, amount: 260 }, key)
   expect(changed.body.error).toMatchObject({ code: 'key_reused', details: { id: first.body.id } })
   expect(JSON.stringify(changed.body)).not.toMatch(/\b250\b/)
   expect(await listed()).toBe(1)
 
-  // Filled in anew after a lost answer: only the user knows whether it is the same, and "saved" might be said of nothing.
+  // The user has filled in the form again after a lost answer. Only he knows whether this is a second expense, so the server
+  // doesn't answer "saved".
   const anew = await owner.post('/expenses', tea, { ...key, 'x-typed-anew': 'yes' })
   expect(anew.body.error).toMatchObject({ code: 'saved_before', details: { id: first.body.id } })
   expect(await listed()).toBe(1)

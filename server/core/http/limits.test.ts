@@ -5,7 +5,7 @@ import { createUploadForm, sendRequest, startShop, testApp } from '../../testing
 import { sql } from '../database/database.ts'
 import { createExportQueue } from './export-queue.ts'
 
-test('businesses take turns at a few places, and a failed export frees its own', async () => {
+test('exports of several businesses take turns, and a failed export lets the next one start', async () => {
   const inTurn = createExportQueue({ maxRunning: 2 })
   const begun: string[] = []
   let [running, most] = [0, 0]
@@ -21,7 +21,7 @@ test('businesses take turns at a few places, and a failed export frees its own',
   expect({ order: begun.join(''), most }).toEqual({ order: 'abcabaa', most: 2 })
 })
 
-test('a flood of exports is refused beyond a long queue, while another shop gets its own', async () => {
+test('too many exports of one shop are refused, while another shop’s export still succeeds', async () => {
   const [flooding, other] = [await startShop(), await startShop()]
   const flood = Array.from({ length: 150 }, () => flooding.owner.get('/exports/khata?format=csv'))
   expect((await other.owner.get('/exports/khata?format=csv')).status).toBe(200)
@@ -33,22 +33,25 @@ test('a flood of exports is refused beyond a long queue, while another shop gets
 test.each([
   ['files', sql`files = 1000`],
   ['megabytes', sql`bytes = 250 * 1024 * 1024`],
-])('a shop that has used up the %s of its hour waits for the next', async (_, usedUp) => {
-  const { database } = await testApp()
-  const [shop, other] = [await startShop(), await startShop()]
-  const picture = await createUploadForm(Buffer.from('\xff\xd8\xff picture', 'latin1'), 'card.jpg')
-  const tally = (change: typeof usedUp) =>
-    database.transaction((tx) => tx.run(sql`update upload_tally set ${change} where shop_id = ${shop.id}`))
-  expect((await shop.owner.post('/files', ...picture)).status).toBe(200)
+])(
+  'a shop that has reached the hourly upload limit of %s can upload again after an hour',
+  async (_, usedUp) => {
+    const { database } = await testApp()
+    const [shop, other] = [await startShop(), await startShop()]
+    const picture = await createUploadForm(Buffer.from('\xff\xd8\xff picture', 'latin1'), 'card.jpg')
+    const tally = (change: typeof usedUp) =>
+      database.transaction((tx) => tx.run(sql`update upload_tally set ${change} where shop_id = ${shop.id}`))
+    expect((await shop.owner.post('/files', ...picture)).status).toBe(200)
 
-  await tally(usedUp)
-  expect((await shop.owner.post('/files', ...picture)).code).toBe('too_many_uploads')
-  expect((await other.owner.post('/files', ...picture)).status).toBe(200)
-  await tally(sql`started_at = started_at - interval '61 minutes'`)
-  expect((await shop.owner.post('/files', ...picture)).status).toBe(200)
-})
+    await tally(usedUp)
+    expect((await shop.owner.post('/files', ...picture)).code).toBe('too_many_uploads')
+    expect((await other.owner.post('/files', ...picture)).status).toBe(200)
+    await tally(sql`started_at = started_at - interval '61 minutes'`)
+    expect((await shop.owner.post('/files', ...picture)).status).toBe(200)
+  },
+)
 
-test('a long text is read only from somebody who is signed in', async () => {
+test('a long request body is read only from a signed-in user', async () => {
   const long = { name: 'a'.repeat(70_000), kinds: ['customer'] }
   const { owner } = await startShop()
   expect((await owner.post('/parties', long)).code).toBe('validation')
@@ -57,7 +60,7 @@ test('a long text is read only from somebody who is signed in', async () => {
     expect((await sendRequest(path, long)).code).toBe('too_large')
 })
 
-test('who is signed out hears so when all that he sent has come in: a proxy would tell only of the broken upload', async () => {
+test('a signed-out upload is read to its end before it is refused, because proxies hide an earlier answer', async () => {
   const { app } = await testApp()
   const picture = Readable.from(Array.from({ length: 100 }, () => Buffer.alloc(10_000)))
   const headers = { 'content-type': 'multipart/form-data; boundary=x', 'content-length': '1000000' }

@@ -41,6 +41,6 @@ test.each([
       { by: 'other', lines: [hidden] },
     ],
   },
-])('a secret $rule', ({ schema, answer, shown }) => {
+])('a secret field $rule', ({ schema, answer, shown }) => {
   expect(createSecretRemover(schema)?.(answer, 'me')).toEqual(shown)
 })

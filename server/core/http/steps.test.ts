@@ -11,7 +11,7 @@ import { deleteOldAnswers } from './idempotency.ts'
 import { Refusal } from './refusal.ts'
 import { type AnyRoute, type Asker, shopStaff } from './requests.ts'
 
-/** A gate with one route, whose rule leaves an activity entry and answers `answer`, or how many entries it then sees. */
+/** Creates a server with one route. Its handler writes an activity entry, and returns `answer` or else the number of entries. */
 async function openRoute(
   route: Omit<AnyRoute, 'who'>,
   { answer = undefined as unknown, checksAnswers = true } = {},
@@ -65,7 +65,7 @@ async function openRoute(
   }
 }
 
-test('a step before the transaction is not taken again for a key that was answered, with whatever PIN', async () => {
+test('a retry with an answered idempotency key skips the preparation step, even with a wrong PIN', async () => {
   const before = vi.fn(async (_database, _asker, { approval_pin }) => {
     if (approval_pin !== '1234') throw new Refusal('forbidden')
     return 'approved'
@@ -81,7 +81,7 @@ test('a step before the transaction is not taken again for a key that was answer
   expect([before.mock.calls.length, await saved()]).toEqual([2, 1])
 })
 
-test('two requests under one key that both stand in the step before have one effect', async () => {
+test('two parallel requests with one idempotency key, both in the preparation step, have one effect', async () => {
   const waiting: (() => void)[] = []
   const before = () =>
     new Promise<void>((goOn) => {
@@ -92,7 +92,7 @@ test('two requests under one key that both stand in the step before have one eff
   expect(await saved()).toBe(1)
 })
 
-test('an answer is remembered for months, and then forgotten', async () => {
+test('the answer to an idempotency key is kept for 100 days, and deleted after 130', async () => {
   const { send } = await openRoute({ idempotent: true })
   const { database } = await testApp()
   const age = (days: number) =>
@@ -112,14 +112,14 @@ test.each([
   ['a write', {}],
   ['a preview', { preview: true }],
   ['a write in transactions of its own', { ownTransactions: true }],
-] as const)('%s waits for the turn of its business', async (_, route) => {
+] as const)('%s takes the write lock of its business', async (_, route) => {
   const { send, lastTurn } = await openRoute(route)
   const before = await lastTurn()
   expect(await send({ amount: 5 })).toEqual({ total: 1 })
   expect(await lastTurn()).not.toEqual(before)
 })
 
-test('a preview sees what it wrote and keeps nothing, not even its key', async () => {
+test('a preview reads its own writes, but saves nothing, not even its idempotency key', async () => {
   const { send, saved } = await openRoute({ preview: true, idempotent: true })
   expect([await send({ amount: 5 }), await send({ amount: 6 })]).toEqual([{ total: 1 }, { total: 1 }])
   expect(await saved()).toBe(0)
@@ -130,7 +130,7 @@ test.each([
   ['a field too many', { total: 1, nonsense: 1 }],
   ['a text for an amount', { total: '1' }],
   ['a part of a paisa', { total: 0.005 }],
-])('an answer with %s is a fault where answers are checked', async (_, answer) => {
+])('an answer with %s causes an error if answers are checked against the contract', async (_, answer) => {
   expect(await (await openRoute({}, { answer })).send({ amount: 5 })).toBe('fault')
   expect(await (await openRoute({}, { answer, checksAnswers: false })).send({ amount: 5 })).toEqual(answer)
 })

@@ -6,11 +6,11 @@ import { mockServer, refusal } from '../../../testing/server.ts'
 import { AuditReportCenterPage } from './AuditReportCenterPage.tsx'
 import { auditReportSections } from './availableReports.ts'
 
-test('every section of the server is offered, in its order', () => {
+test('the audit report offers all sections of the API, in the same order', () => {
   expect(Object.keys(auditReportSections)).toEqual(AuditSectionName.options)
 })
 
-test("a manager's report has the sections in the order in which he ticked them; a failure is told", async () => {
+test('a manager’s audit report has its sections in the order ticked, and a failed download shows an error', async () => {
   const asked: string[][] = []
   mockServer({
     'GET /shop-audit/report': ({ query }) => {
@@ -31,7 +31,7 @@ test.each([
   ['owner', 12],
   ['technician', 6],
   ['salesman', 0],
-] as const)('the %s is offered %i single reports', async (role, count) => {
+] as const)('the %s is offered %i individual reports', async (role, count) => {
   mockServer({})
   await openScreen(<AuditReportCenterPage />, role)
   expect(screen.queryByTestId('individual-reports')?.firstElementChild?.childElementCount ?? 0).toBe(count)

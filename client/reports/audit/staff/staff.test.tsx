@@ -7,7 +7,7 @@ import { mockServer, refusal } from '../../../testing/server.ts'
 import { AuditSecurityPage } from './AuditSecurityPage.tsx'
 import { AuditStaffPage } from './AuditStaffPage.tsx'
 
-test('a manager is told whose the security list is, and nothing is asked', async () => {
+test('a manager reads that the security audit is for the owner only, and no request is sent', async () => {
   let asked = 0
   mockServer({ 'GET /shop-audit/security': () => aRecord(AuditSecurity, { total: ++asked }) })
   await openScreen(<AuditSecurityPage />, 'manager')
@@ -15,14 +15,14 @@ test('a manager is told whose the security list is, and nothing is asked', async
   expect(asked).toBe(0)
 })
 
-test('a failed read says so to the owner, with a retry', async () => {
+test('if the security audit fails to load, the owner sees an error and not "for the owner only"', async () => {
   mockServer({ 'GET /shop-audit/security': refusal(422, 'invalid_period') })
   await openScreen(<AuditSecurityPage />)
   expect(await screen.findByTestId('load-error')).toBeTruthy()
   expect(screen.queryByText('The security audit is for the owner only.')).toBeNull()
 })
 
-test('a chip narrows the list, and a second tap on it shows all again', async () => {
+test('a filter chip limits the security events to one kind, and a second tap on it shows all events', async () => {
   const kinds: unknown[] = []
   const row = aRecord(SecurityEvent, {
     kind: 'void',
@@ -57,7 +57,7 @@ test.each([
   ['owner', true],
   ['manager', false],
 ] as const)(
-  "the %s's card leads to the person's bills, and to the log only if he may read it",
+  'the %s’s staff report links to a user’s bills, and only the owner’s also to the activity log',
   async (role, isOwner) => {
     const sales = { billed: 5, bills: 1, discount: 0, profit: 1, on_credit: 0, returns: 0 }
     const rows = [{ user_id: 'u1', user_name: 'Ali', sales }]

@@ -9,7 +9,7 @@ import { findCachedUnit, listUnitIdsSoldOffline, unitsInStockPath } from './cach
 test.each([
   { sale: 'that waits', error: null, isGone: true },
   { sale: 'that was refused', error: 'Sold already', isGone: false },
-])('the phone of a sale $sale has left the shelf: $isGone', ({ error, isGone }) => {
+])('the phone of an offline sale $sale counts as sold: $isGone', ({ error, isGone }) => {
   const waiting = { kind: 'sale', body: { devices: [{ device_id: 'a15' }] }, error } as OutboxItem
   expect(listUnitIdsSoldOffline([waiting]).has('a15')).toBe(isGone)
 
