@@ -106,10 +106,10 @@ test.each(sizes)('on a sticker of %o, no text is cut off and the barcode can be 
 })
 
 test.each([
-  { rule: 'a sticker printer gets a page for each copy', size: '38x25', count: 3, pages: 6 },
-  { rule: 'an A4 sheet holds 65', size: 'a4', count: 65, pages: 2 },
-  { rule: 'the next sticker begins another sheet', size: 'a4', count: 33, pages: 2 },
-])('$rule', async ({ size, count, pages }) => {
+  { rule: 'one to a page on a sticker printer', size: '38x25', count: 3, pages: 6 },
+  { rule: '65 to a page on A4 sheets', size: 'a4', count: 65, pages: 2 },
+  { rule: 'on a second A4 sheet from the 66th on', size: 'a4', count: 33, pages: 2 },
+])('stickers are printed $rule', async ({ size, count, pages }) => {
   await show({ size, copies: '2' }, 'en', count)
   const pdf = await page.pdf({ preferCSSPageSize: true })
   expect(pdf.toString('latin1').match(/\/Type \/Page\b/g)).toHaveLength(pages)

@@ -92,9 +92,9 @@ test('a topic page has its own title and meta tags, and keeps the unsaved input 
 })
 
 test.each([
-  { lacks: 'layers of styles', prepare: () => Reflect.deleteProperty(window, 'CSSLayerBlockRule') },
-  { lacks: 'the words of a script', file: /assets\/index-.*js$/ },
-  { lacks: 'the words of the app', file: /assets\/main-.*js$/ },
+  { lacks: 'CSS layers', prepare: () => Reflect.deleteProperty(window, 'CSSLayerBlockRule') },
+  { lacks: 'support for the first script’s syntax', file: /assets\/index-.*js$/ },
+  { lacks: 'support for the main script’s syntax', file: /assets\/main-.*js$/ },
 ])(
   'a browser that lacks $lacks shows a message that it is too old, instead of an empty page',
   async ({ prepare, file }) => {
@@ -114,10 +114,10 @@ test.each([
 )
 
 test.each([
-  { gone: 'the app', file: /assets\/main-.*js$/, seconds: 5 },
-  { gone: 'the texts', file: /assets\/en-.*js$/, seconds: 5 },
+  { gone: 'the main script', file: /assets\/main-.*js$/, seconds: 5 },
+  { gone: 'the English texts', file: /assets\/en-.*js$/, seconds: 5 },
   // This happens after an update, if the browser has cached the old page.
-  { gone: 'the first file', file: /assets\/index-.*js$/, seconds: 1 },
+  { gone: 'the first script', file: /assets\/index-.*js$/, seconds: 1 },
 ])(
   'a page that loses its connection before loading $gone opens later, without the message for old browsers',
   async ({ file, seconds }) => {

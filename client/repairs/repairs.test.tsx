@@ -254,44 +254,51 @@ test('if sending a new repair to the lab fails, Save repeats only this step and 
 
 test.each([
   {
-    whose: 'a customer who pays less',
+    whose: 'says that the unpaid rest goes to the customer’s khata',
     job: { total: 3_000 },
     typed: '2000',
     paid: 2_000,
     says: /rest goes to/,
   },
   {
-    whose: 'an advance above the bill',
+    whose: 'says that the shop owes the customer the rest of his advance',
     job: { total: 300, advance: 500 },
     paid: 0,
     says: /owes the customer Rs. 200/,
   },
   {
-    whose: 'somebody whose repair is opened again, with what he had paid before',
+    whose: 'starts with the earlier payment if the repair was reopened',
     job: { total: 3_000, advance: 500, taken_before: 700 },
     paid: 700,
     says: /rest goes to/,
   },
   {
-    whose: 'a debtor whose advance is above the bill',
+    whose: 'says that the rest of the advance lowers the customer’s debt',
     job: { total: 300, advance: 500, khata: -16_500 },
     paid: 0,
     says: /^Rs. 200 .* taken off what he owes/,
   },
-  { whose: 'somebody whose khata pays', job: { total: 300, khata: 500 }, paid: 0, says: /owes .* Rs. 200/ },
-  { whose: 'the shop itself', job: { total: 3_000, party_id: null }, paid: 0, says: /outside technician/ },
-])(
-  'delivery books the amount paid now and shows what happens to the difference: $whose',
-  async ({ job, typed, paid, says }) => {
-    const giveBack = job.party_id === null ? /^Back from repair/ : /^Give back/
-    const requests = await openJob(job)
-    await tap(button(giveBack))
-    if (typed) typeText(screen.getByLabelText('Taken now'), typed)
-    within(screen.getByRole('dialog')).getByText(says)
-    await tap(button(giveBack))
-    expect(writes(requests).map(({ body }) => body)).toMatchObject([{ paid }])
+  {
+    whose: 'shows how much khata credit the customer has left',
+    job: { total: 300, khata: 500 },
+    paid: 0,
+    says: /owes .* Rs. 200/,
   },
-)
+  {
+    whose: 'asks for an outside technician’s cost if the phone is the shop’s own',
+    job: { total: 3_000, party_id: null },
+    paid: 0,
+    says: /outside technician/,
+  },
+])('the delivery form saves the amount paid now and $whose', async ({ job, typed, paid, says }) => {
+  const giveBack = job.party_id === null ? /^Back from repair/ : /^Give back/
+  const requests = await openJob(job)
+  await tap(button(giveBack))
+  if (typed) typeText(screen.getByLabelText('Taken now'), typed)
+  within(screen.getByRole('dialog')).getByText(says)
+  await tap(button(giveBack))
+  expect(writes(requests).map(({ body }) => body)).toMatchObject([{ paid }])
+})
 
 test('the amount to take on delivery includes a part that a colleague has just added to the bill', async () => {
   let total = 6_000
@@ -577,7 +584,7 @@ test.each([true, false])(
 test.each([
   { when: 'the link is unknown', fails: refusal(404, 'not_found'), isGone: true },
   { when: 'there is no connection', fails: dropConnection, isGone: false },
-  { when: 'the server is in trouble', fails: refusal(500, 'server_error'), isGone: false },
+  { when: 'the server fails with an internal error', fails: refusal(500, 'server_error'), isGone: false },
 ])('the repair status page says that the link is not valid if $when: $isGone', async ({ fails, isGone }) => {
   mockServer({ 'GET /public/repair/:token': fails })
   await openScreen(

@@ -23,12 +23,12 @@ const tradeAccessoriesAlone = () =>
 test.each([
   ['day report', <DayReportPage key="" />, /0 phones/],
   ['business overview', <OverviewPage key="" />, /phones/i],
-  ['audit', <AuditOverviewPage key="" />, /0 ?phones/],
+  ['audit overview', <AuditOverviewPage key="" />, /0 ?phones/],
   ['report centre', <AuditReportCenterPage key="" />, /ID checks/],
-  ['sale', <SaleWizard key="" />, /phone/i],
-  ['purchase', <PurchaseWizard key="" />, /phone/i],
-  ['choice of reports', <ReportTabs key="" initialTab="top" />, /Old stock/],
-  ['choice of reports', <ReportTabs key="" initialTab="top" />, /Estimate/],
+  ['sale form', <SaleWizard key="" />, /phone/i],
+  ['purchase form', <PurchaseWizard key="" />, /phone/i],
+  ['choice of reports (tab "Old stock")', <ReportTabs key="" initialTab="top" />, /Old stock/],
+  ['choice of reports (tab "Estimate")', <ReportTabs key="" initialTab="top" />, /Estimate/],
 ])('the %s hides phone-related texts in a shop that sells only accessories', async (_, page, words) => {
   mockServer({
     'GET /reports/day': aRecord(DayReport, {}),

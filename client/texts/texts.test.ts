@@ -42,14 +42,17 @@ const urduLetter = /[\u0600-\u06ff]/
 const holes = (text: string) => [...text.matchAll(/\{\{\w+\}\}/g)].map(String).sort().join()
 
 test.each<[string, (texts: Leaf, key: string) => boolean]>([
-  ['lacks a language', (texts) => texts.length !== 3 || texts.some((text) => !text || text !== text.trim())],
   [
-    'asks for other values in one language than in another',
+    'is missing in one of the languages',
+    (texts) => texts.length !== 3 || texts.some((text) => !text || text !== text.trim()),
+  ],
+  [
+    'has different placeholders in different languages',
     (texts) => texts.some((text) => holes(text) !== holes(texts[0])),
   ],
-  ['has Urdu figures, which no bill of the shop has', ([, , urdu]) => /[٠-٩۰-۹]/.test(urdu)],
+  ['contains Urdu digits', ([, , urdu]) => /[٠-٩۰-۹]/.test(urdu)],
   [
-    'stands in another language’s column',
+    'is stored under another language',
     ([english, roman, urdu], key) =>
       !mayBeAlike.test(key) &&
       ((/[A-Za-z][a-z]{3}/.test(urdu) && !urduLetter.test(urdu)) ||

@@ -17,52 +17,70 @@ test.each<
   [rule: string, sale: Partial<SaleTotalsInput>, shop: Partial<TaxSettings>, tax: number, total: number]
 >([
   [
-    'one rate taxes the whole bill',
+    'tax is calculated on the whole bill after the discount',
     { units: [{ price: 30_000 }], misc: [{ qty: 2, unit_price: 500 }], discount: 1000 },
     {},
     5400,
     35_400,
   ],
-  ['one rate is rounded once, not by line', { misc: [one(0.03), one(0.03), one(0.03)] }, {}, 0.02, 0.11],
   [
-    'a phone taxed at import takes its share of the discount',
+    'if all lines have the same tax rate, the tax is rounded once for the bill, not per line',
+    { misc: [one(0.03), one(0.03), one(0.03)] },
+    {},
+    0.02,
+    0.11,
+  ],
+  [
+    'a phone that was taxed at import is not taxed again, but gets its share of the discount',
     { units: [{ price: 50_000 }], misc: [one(1000)], discount: 500 },
     atImport,
     178.24,
     50_678.24,
   ],
-  ['a tablet is not taxed at import', { units: [{ price: 1000, category: 'tablet' }] }, atImport, 180, 1180],
   [
-    'an item keeps its own rate',
+    'a tablet is taxed on the bill even if phones are taxed at import',
+    { units: [{ price: 1000, category: 'tablet' }] },
+    atImport,
+    180,
+    1180,
+  ],
+  [
+    'an item’s own tax rate takes precedence over the rate of the bill',
     { units: [{ price: 1000 }, { price: 1000 }], misc: [one(1000, { tax_rate: 5 })], discount: 100 },
     {},
     396.33,
     3296.33,
   ],
   [
-    'a bill without tax has none on any item',
+    'a bill without tax has no tax on any item, even if the item has its own tax rate',
     { misc: [one(1000, { tax_rate: 18 })], tax_rate: 0 },
     {},
     0,
     1000,
   ],
-  ['prices that hold their tax stay as they are', { units: [{ price: 11_800 }] }, holdTax, 1800, 11_800],
   [
-    'prices hold no tax while the shop has tax off',
+    'no tax is added to prices that already include tax',
+    { units: [{ price: 11_800 }] },
+    holdTax,
+    1800,
+    11_800,
+  ],
+  [
+    'prices don’t include tax while tax is turned off in the shop’s settings',
     { units: [{ price: 1000 }] },
     { tax_inclusive: true },
     180,
     1180,
   ],
   [
-    'an item with its own rate says itself what it holds',
+    'for an item with its own tax rate, the item decides whether its price includes tax',
     { misc: [one(1050, { tax_rate: 5, tax_inclusive: true }), one(100, { tax_rate: 10 })] },
     holdTax,
     60,
     1160,
   ],
   [
-    'a discount above the bill leaves nothing, and no tax below 0',
+    'if the discount is higher than the subtotal, tax and total are 0, not negative',
     { units: [{ price: 100 }], misc: [one(100)], discount: 900 },
     atImport,
     0,
@@ -95,14 +113,14 @@ test.each<
   [rule: string, sale: Partial<SaleTotalsInput>, shop: Partial<TaxSettings>, tax: number, total: number]
 >([
   [
-    'a dearer phone holds its tax as it did, and the cable beside it has the shop’s way',
+    'a phone’s new price still includes tax, and an added item follows the shop’s current setting',
     { units: [{ ...phone, price: 23_600 }], misc: [one(1000, cable)], ...wasTaxed(soldAt(18, true, phone)) },
     {},
     3780,
     24_780,
   ],
   [
-    'more pieces have the rate at which the first were sold',
+    'added pieces are taxed at the rate at which their line was sold',
     {
       misc: [{ ...cable, qty: 3, unit_price: 100, tax_rate: 12, ...continues('a') }],
       ...wasTaxed(soldAt(5, false, soldLine('a', cable))),
@@ -112,7 +130,7 @@ test.each<
     315,
   ],
   [
-    'two lines of one item keep the tax of each',
+    'two lines with the same item each keep their own tax rate',
     {
       misc: [one(1000, { ...cable, ...continues('a') }), one(2000, { ...cable, ...continues('b') })],
       ...wasTaxed(soldAt(18, false, soldLine('a', cable)), soldAt(0, false, soldLine('b', cable))),
@@ -122,14 +140,14 @@ test.each<
     3180,
   ],
   [
-    'another item doesn’t take over the tax of the line that it replaces',
+    'an item that replaces a typed line doesn’t take over the tax rate of that line',
     { misc: [one(1000, { ...cable, ...continues('a') })], ...wasTaxed(soldAt(0, false, soldLine('a'))) },
     {},
     180,
     1180,
   ],
   [
-    'a phone that was taxed stays so, and one that was not, too',
+    'taxed phones stay taxed and untaxed phones untaxed, whatever the shop’s current setting',
     {
       units: [
         { ...phone, price: 1000 },
@@ -143,7 +161,7 @@ test.each<
     3180,
   ],
   [
-    'another rate of the bill is that of all lines that had it',
+    'a new tax rate of the bill applies only to lines that had the old rate',
     {
       units: [{ ...phone, price: 1000 }],
       misc: [one(1000, continues('a'))],
@@ -155,28 +173,28 @@ test.each<
     2150,
   ],
   [
-    'a typed line beside an old one is new',
+    'an added typed line doesn’t take over the tax setting of a saved typed line',
     { misc: [one(118), one(118, continues('a'))], ...wasTaxed(soldAt(18, true, soldLine('a'))) },
     {},
     39.24,
     257.24,
   ],
   [
-    'tax that is only added now is today’s',
+    'tax that is added to a bill without tax follows the shop’s current settings',
     { units: [{ ...phone, price: 1180 }], edited: { tax_rate: 0, lines: [soldAt(0, false, phone)] } },
     holdTax,
     180,
     1180,
   ],
   [
-    'tax that is taken off is off',
+    'a tax rate of 0 removes the tax from a phone that was sold with tax',
     { units: [{ ...phone, price: 1180 }], tax_rate: 0, ...wasTaxed(soldAt(18, true, phone)) },
     holdTax,
     0,
     1180,
   ],
   [
-    'a line that was returned before the tax was taken off, and is on it again, keeps its own',
+    'a taxed line stays taxed if the tax rate of the bill was already 0',
     {
       misc: [one(1000, continues('a')), one(2000, continues('b'))],
       tax_rate: 0,
@@ -186,7 +204,7 @@ test.each<
     100,
     3100,
   ],
-])('in an edited bill %s', (_, sale, shop, tax, total) => {
+])('in an edited bill, %s', (_, sale, shop, tax, total) => {
   expect(
     calculateSaleTotals({ units: [], misc: [], discount: 0, tax_rate: 18, ...sale }, shop),
   ).toMatchObject({
@@ -221,7 +239,7 @@ test.each([
 
 test.each([
   {
-    rule: 'by value',
+    rule: 'in proportion to the line values',
     values: [6000, 4000],
     discount: 1000,
     freight: 500,
@@ -237,7 +255,7 @@ test.each([
     landed: [33, 33, 35],
   },
   {
-    rule: 'in whole rupees where the bill has no paisa, and none of it to a gift',
+    rule: 'in whole rupees, but not to free goods',
     values: [3_000_000, 900_000, 26_000, 0],
     discount: 33_300,
     freight: 10_000,
@@ -245,14 +263,21 @@ test.each([
     landed: [2_982_100, 894_700, 25_900, 0],
   },
   {
-    rule: 'never below nothing',
+    rule: 'without making a net amount negative',
     values: [300, 100],
     discount: 900,
     freight: 40,
     net: [0, 0],
     landed: [30, 10],
   },
-  { rule: 'evenly over gifts', values: [0, 0], discount: 0, freight: 100, net: [0, 0], landed: [50, 50] },
+  {
+    rule: 'evenly if all goods are free',
+    values: [0, 0],
+    discount: 0,
+    freight: 100,
+    net: [0, 0],
+    landed: [50, 50],
+  },
 ])('a purchase shares discount and freight $rule', ({ values, discount, freight, net, landed }) => {
   const { lines, total } = calculatePurchaseTotals(values, discount, freight)
   expect(lines).toEqual(net.map((part, index) => ({ net: part, landed: landed[index] })))

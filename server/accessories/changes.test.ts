@@ -173,25 +173,25 @@ test('variants are created all or none, share their name, and a later variant in
 
 test.each([
   {
-    rule: 'takes the percent first and rounds',
+    rule: 'adds percent before amount, and rounds',
     change: { field: 'price', pct: 10, amount: 5 },
     prices: [371, 115, 700],
     updated: 2,
   },
   {
-    rule: 'keeps to its kind',
+    rule: 'changes only items of the chosen kind',
     change: { field: 'price', amount: -50, category: 'Cover' },
     prices: [333, 50, 700],
     updated: 1,
   },
   {
-    rule: 'gives no item a price that it had not',
+    rule: 'skips items without the changed price',
     change: { field: 'wholesale_price', amount: 9 },
     prices: [333, 100, 700],
     updated: 1,
   },
   {
-    rule: 'changes none if one falls below 0',
+    rule: 'is rejected if a price falls below 0',
     change: { field: 'price', amount: -200 },
     prices: [333, 100, 700],
     updated: undefined,
@@ -207,9 +207,9 @@ test.each([
 
 /** A purchase of 100 pieces is entered at 15 each instead of 150. */
 test.each([
-  { rule: 'priced by its cost', item: { price: 0 }, price: 210 },
-  { rule: 'whose first price was typed', item: { price: 900 }, price: 900 },
-  { rule: 'that was sold out', item: { price: 900, opening_qty: 0 }, price: 900 },
+  { rule: 'whose price is based on its cost', item: { price: 0 }, price: 210 },
+  { rule: 'with a manually set price', item: { price: 900 }, price: 900 },
+  { rule: 'that was out of stock', item: { price: 900, opening_qty: 0 }, price: 900 },
 ])(
   'an item $rule gets its old cost and price back when a purchase at a wrong cost is returned or deleted',
   async ({ item, price }) => {

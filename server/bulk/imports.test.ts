@@ -223,9 +223,9 @@ test.each(BulkKind.options)(
 const people = 'Name\tType\tPhone\nعلی\tCustomer\t923001234567'
 const utf16 = Buffer.from(`\uFEFF${people}`, 'utf16le')
 test.each([
-  { file: 'UTF-16', bytes: utf16, name: 'علی' },
+  { file: 'UTF-16 encoding and tab separators', bytes: utf16, name: 'علی' },
   {
-    file: 'semicolons',
+    file: 'semicolons as separators',
     bytes: csv('name;type;phone', 'Ali, Bilal, and sons;Customer;300-1234567'),
     name: 'Ali, Bilal, and sons',
   },
@@ -314,42 +314,50 @@ test.each([
     code: 'bulk_unreadable',
   },
   {
-    file: 'an archive that is no workbook',
+    file: 'a ZIP file that isn’t a workbook',
     bytes: () => zipSync({ 'a.xml': csv('<a/>') }),
     code: 'bulk_unreadable',
   },
-  { file: 'a workbook that unpacks without end', bytes: bomb, code: 'bulk_too_large' },
+  { file: 'a workbook that is a zip bomb', bytes: bomb, code: 'bulk_too_large' },
   {
-    file: 'a cell where no sheet has one',
+    file: 'a sheet with a cell in column ZZZZZZZZ',
     bytes: () => workbookOf(rowsTo(100_000, 'A') + cellAt(99_999_999_999, 'ZZZZZZZZ')),
     code: 'bulk_too_large',
   },
   {
-    file: 'a row that no sheet has',
+    file: 'a sheet with row number 9,000,000,000',
     bytes: () => workbookOf('<row r="9e9"><c r="A1"><v>1</v></c></row>'),
     code: 'bulk_too_large',
   },
   {
-    file: 'many sheets of empty cells',
+    file: 'a workbook with too many empty cells',
     bytes: () => workbookOf(rowsTo(4000, 'CV'), 4),
     code: 'bulk_too_large',
   },
   {
-    file: 'a cell that is merged over two rows',
+    file: 'a sheet with cells merged across rows',
     bytes: () => workbookOfLists(['May'], 2),
     code: 'bulk_merged_cells',
   },
-  { file: 'two lists', bytes: () => workbookOfLists(['May', 'June'], 1), code: 'bulk_several_tabs' },
   {
-    file: 'a CSV without Urdu letters',
+    file: 'a workbook with lists in two tabs',
+    bytes: () => workbookOfLists(['May', 'June'], 1),
+    code: 'bulk_several_tabs',
+  },
+  {
+    file: 'a CSV file in Latin-1 encoding',
     bytes: () => Buffer.from('IMEI,Brand\n1,Café', 'latin1'),
     code: 'bulk_letters_lost',
   },
-  { file: 'a quote that never closes', bytes: () => phones('"1,2', '3,4'), code: 'bulk_unreadable' },
-  { file: '2,001 rows', bytes: () => phones(...Array(2001).fill('1')), code: 'bulk_too_many_rows' },
-  { file: 'a sheet of another kind', bytes: () => utf16, code: 'bulk_columns_missing' },
+  { file: 'a CSV file with an unclosed quote', bytes: () => phones('"1,2', '3,4'), code: 'bulk_unreadable' },
+  {
+    file: '2,001 rows, one above the limit',
+    bytes: () => phones(...Array(2001).fill('1')),
+    code: 'bulk_too_many_rows',
+  },
+  { file: 'a list of people as stock', bytes: () => utf16, code: 'bulk_columns_missing' },
   { file: 'an empty file', bytes: () => Buffer.alloc(0), code: 'empty_file' },
-  { file: 'headings alone', bytes: () => phones(), code: 'bulk_empty' },
+  { file: 'a file with only headings', bytes: () => phones(), code: 'bulk_empty' },
 ])('importing $file is rejected with its own error code, while sales continue', async ({ bytes, code }) => {
   const shop = await startShop()
   const file = await bytes()

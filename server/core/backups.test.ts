@@ -12,14 +12,14 @@ import { createFileStore } from './files.ts'
 
 test.each([
   {
-    rule: 'a week of days, and the first of each of four months',
+    rule: '7 nightly and 4 monthly backups',
     days: ['2026-08-01', '2026-09-01', '2026-10-01', '2026-11-02', '2026-11-20', '2026-12-01', '2026-12-02'],
     newer: ['2026-12-21', '2026-12-22', '2026-12-23', '2026-12-24', '2026-12-25', '2026-12-26', '2026-12-27'],
     outdated: ['2026-08-01', '2026-11-20', '2026-12-02'],
   },
-  { rule: 'all, while there are few', days: ['2026-12-26'], newer: ['2026-12-27'], outdated: [] },
+  { rule: 'all backups if there are only two', days: ['2026-12-26'], newer: ['2026-12-27'], outdated: [] },
   {
-    rule: 'two from before an update, which push out no night',
+    rule: 'the last 2 copies from before updates',
     days: ['2026-09-09-before-058', '2026-10-10-before-060', '2026-12-20'],
     newer: ['2026-12-26-before-061', '2026-12-27'],
     outdated: ['2026-09-09-before-058'],

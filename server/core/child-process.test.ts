@@ -6,14 +6,14 @@ import { expect, test } from 'vitest'
 import { ChildLimitExceeded, runInChildProcess } from './child-process.ts'
 
 test.each([
-  { script: 'that answers', does: 'sendResult(input.bytes.length)', outcome: 3 },
+  { script: 'that returns a result', does: 'sendResult(input.bytes.length)', outcome: 3 },
   {
-    script: 'that uses up its memory',
+    script: 'that exceeds its memory limit',
     does: 'for (const all = []; ; ) all.push([{}])',
     outcome: ChildLimitExceeded,
   },
-  { script: 'that never ends', does: 'for (;;);', outcome: ChildLimitExceeded },
-  { script: 'with a fault', does: 'sendResult(input.not.there)', outcome: /input\.not/ },
+  { script: 'in an endless loop', does: 'for (;;);', outcome: ChildLimitExceeded },
+  { script: 'that throws an error', does: 'sendResult(input.not.there)', outcome: /input\.not/ },
 ])(
   'a script $script ends with its result or an error, and the server keeps running',
   async ({ does, outcome }) => {

@@ -52,7 +52,7 @@ test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>
   ['an expense is raised', (at) => spend(at, { amount: 50_520 }), { out: 50_000, told: [520, 50_520] }],
   ['an expense is lowered', (at) => spend(at, { amount: 500 }), { in: 20, told: [520, 500] }],
   [
-    'an expense moves to another day',
+    'an expense is moved to another day',
     (at) => spend(at, { date: '2024-12-01' }),
     { told: ['03-03-2025', '01-12-2024'] },
   ],
@@ -62,32 +62,32 @@ test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>
     { in: 500, told: [4000, 4500] },
   ],
   [
-    'a sale gets another price',
+    'a sale’s price is raised',
     (at) => replaceSale(at, { misc: [itemLine(at.cable, 2, 350)], paid: 700 }),
     { in: 100, told: [600, 700] },
   ],
   [
-    'a sale turns into udhaar',
+    'a paid sale is changed to udhaar',
     (at) => replaceSale(at, { ...at.goods, paid: 0 }),
     { out: 600, told: [600, 0] },
   ],
   [
-    'a purchase gets a reference',
+    'a reference is added to a purchase',
     (at) => replacePurchase(at, { ...at.goods, paid: 600, reference: 'Lot 7' }),
     { told: [null, null] },
   ],
   [
-    'what was paid for a purchase is corrected',
+    'the paid amount of a purchase is corrected',
     ({ manager, purchase }) => manager.post(`/purchases/${purchase.id}/paid`, { paid_now: 200, reason }),
     { in: 400, told: [600, 200] },
   ],
   [
-    'a purchase was paid in part',
+    'a fully paid purchase is changed to partly paid',
     (at) => replacePurchase(at, { ...at.goods, paid: 500 }),
     { in: 100, told: [600, 500] },
   ],
   [
-    'the drawer had opened with more',
+    'the drawer’s opening balance is raised',
     ({ owner, drawer }) => owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 101_000 }),
     { in: 1000, told: [100_000, 101_000] },
   ],
@@ -123,8 +123,12 @@ test.each([
   ['is dated onto a closed day', { made: days[1], date: days[0], amount: 5000 }, [0, 0]],
   ['is dated onto a closed day and raised', { made: days[1], date: days[0], amount: 6000 }, [1000, 1000]],
   ['is dated onto a closed day and lowered', { made: days[1], date: days[0], amount: 4700 }, [300, 300]],
-  ['leaves a closed day', { made: days[0], date: days[1], amount: 5000 }, [0, 0]],
-  ['leaves a closed day and is raised', { made: days[0], date: days[1], amount: 5500 }, [500, 500]],
+  ['is dated from a closed day onto an open day', { made: days[0], date: days[1], amount: 5000 }, [0, 0]],
+  [
+    'is dated from a closed day onto an open day and raised',
+    { made: days[0], date: days[1], amount: 5500 },
+    [500, 500],
+  ],
 ])(
   'money that %s stays in the report of its original day, and only the difference is booked today',
   async (_, entry, moved) => {

@@ -49,7 +49,7 @@ test.each<{
   happens: (ali: Person) => Promise<unknown>
 }>([
   {
-    story: 'a paid old balance is deleted and entered again',
+    story: 'a paid old balance is entered again',
     open: 3_000,
     adjustable: 10_000,
     async happens(ali) {
@@ -62,7 +62,7 @@ test.each<{
     },
   },
   {
-    story: 'a payment for two old balances is raised',
+    story: 'a payment of old balances is raised',
     open: 3_000,
     async happens(ali) {
       await ali.owes(4_000)
@@ -72,7 +72,7 @@ test.each<{
     },
   },
   {
-    story: 'an advance from before it is edited on the same day',
+    story: 'an earlier advance is edited',
     open: 3_000,
     isAhead: true,
     async happens(ali) {
@@ -82,7 +82,7 @@ test.each<{
     },
   },
   {
-    story: 'later money was for no bill',
+    story: 'a later payment is meant for no bill',
     open: 3_000,
     adjustable: 4_000,
     async happens(ali) {
@@ -92,7 +92,7 @@ test.each<{
     },
   },
   {
-    story: 'it came back, was edited, and a new bill and repair were made',
+    story: 'the len-den is repaid and then edited',
     open: 0,
     async happens(ali) {
       const lent = await ali.pay('out', 3_000, lending)
@@ -226,12 +226,24 @@ test('the payment of an old balance pays the corrected balance again, not a bill
 })
 
 test.each([
-  { rule: 'by value, to the paisa', due: 100, values: [150, 150, 150], meant: [], shares: [33, 33, 34] },
-  { rule: 'in whole rupees', due: 1000, values: [500, 500, 500], meant: [], shares: [300, 300, 400] },
-  { rule: 'without a returned line', due: 90, values: [100, 200, 0], meant: [], shares: [30, 60, 0] },
-  { rule: 'less what was meant for one', due: 50, values: [100, 100], meant: [50], shares: [0, 50] },
-  { rule: 'when one got more than it owed', due: 20, values: [100, 100], meant: [80], shares: [0, 20] },
-  { rule: 'when it is nothing', due: 0, values: [0], meant: [50], shares: [0] },
+  {
+    rule: 'to the paisa if a price has paisa',
+    due: 100,
+    values: [150, 150, 150],
+    meant: [],
+    shares: [33, 33, 34],
+  },
+  {
+    rule: 'in whole rupees if no price has paisa',
+    due: 1000,
+    values: [500, 500, 500],
+    meant: [],
+    shares: [300, 300, 400],
+  },
+  { rule: 'that were not returned', due: 90, values: [100, 200, 0], meant: [], shares: [30, 60, 0] },
+  { rule: 'minus a payment made for one line', due: 50, values: [100, 100], meant: [50], shares: [0, 50] },
+  { rule: 'even if one line was overpaid', due: 20, values: [100, 100], meant: [80], shares: [0, 20] },
+  { rule: 'even if nothing is unpaid', due: 0, values: [0], meant: [50], shares: [0] },
 ])('the unpaid amount of a bill is split between its lines $rule', ({ due, values, meant, shares }) => {
   const lines = values.map((value_paisa, at) => ({ value_paisa, paid_for_unit_paisa: meant[at] ?? 0 }))
   expect(splitDueByLine(due, lines)).toEqual(shares)

@@ -30,10 +30,10 @@ test.each([
   { made: 'on an open day', ago: 2, counts: 2 },
   { made: 'on a closed day', ago: 3, counts: 0 },
   { made: 'before a closed day', ago: 5, counts: 0 },
-  { made: 'before the shop began', ago: 20, counts: 0, closed: false },
-  { made: 'tomorrow', ago: -1, counts: 0 },
+  { made: 'before the shop was created', ago: 20, counts: 0, closed: false },
+  { made: 'tomorrow, by the device’s clock', ago: -1, counts: 0 },
 ])(
-  'an offline payment or expense that was made $made is booked $counts days ago',
+  'an offline payment or expense that was made $made gets the date of $counts days ago',
   async ({ ago, counts, closed = true }) => {
     const { shop, database, salesman, spend } = await openShop()
     if (!closed)
@@ -57,7 +57,7 @@ test.each([
   },
 )
 
-test('a date sent by the client cannot open, close or correct a past day', async () => {
+test('a date sent by the client can’t open or close a past day', async () => {
   const { shop, salesman, spend } = await openShop()
   const expense = (await spend(madeAt(2))).body
   expect((await salesman.get('/expenses/day-close/preview', madeAt(2))).body).toMatchObject({

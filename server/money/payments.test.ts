@@ -32,17 +32,23 @@ const receive = (party_id: string, amount: number, more = {}, headers = {}) =>
 
 test.each([
   { rule: 'pays the oldest debt first', amount: 10_000, paid: [6_000, 4_000], advance: 0 },
-  { rule: 'keeps the rest as an advance', amount: 15_000, paid: [6_000, 7_000], advance: 2_000 },
-  { rule: 'pays to the last paisa', amount: 678.24, paid: [678.24], advance: 0 },
-  { rule: 'pays what it was meant for', amount: 5_000, meantFor: [[1, 5_000]], paid: [5_000], advance: 0 },
+  { rule: 'above all debts leaves an advance', amount: 15_000, paid: [6_000, 7_000], advance: 2_000 },
+  { rule: 'isn’t rounded to whole rupees', amount: 678.24, paid: [678.24], advance: 0 },
   {
-    rule: 'gives a document no more than it owes',
+    rule: 'for a chosen debt leaves no advance',
+    amount: 5_000,
+    meantFor: [[1, 5_000]],
+    paid: [5_000],
+    advance: 0,
+  },
+  {
+    rule: 'above a chosen debt leaves an advance',
     amount: 8_000,
     meantFor: [[0, 8_000]],
     paid: [6_000],
     advance: 2_000,
   },
-  { rule: 'meant for nothing pays nothing', amount: 500, meantFor: [], paid: [], advance: 500 },
+  { rule: 'meant for no debt stays an advance', amount: 500, meantFor: [], paid: [], advance: 500 },
 ])('a payment $rule', async ({ amount, meantFor, paid, advance }) => {
   const { id, documents } = await addDebtor()
   const allocations = meantFor?.map(([at, share]) => ({

@@ -237,10 +237,10 @@ test('reminders are filtered by the days since the last khata entry, and a repea
 })
 
 test.each([
-  ['his number', { phone: '03331234567', city: 'Okara' }, '03331234567'],
-  ['else all of his place', { city: 'Lahore', address: 'Gali 7' }, 'Gali 7, Lahore'],
-  ['else his identity card', { cnic: '35202-7654321-1' }, '35202-7654321-1'],
-  ['and nothing', {}, null],
+  ['the phone number', { phone: '03331234567', city: 'Okara' }, '03331234567'],
+  ['without a phone number, the address and city', { city: 'Lahore', address: 'Gali 7' }, 'Gali 7, Lahore'],
+  ['without phone number and address, the CNIC', { cnic: '35202-7654321-1' }, '35202-7654321-1'],
+  ['nothing if none of these is known', {}, null],
 ])('the list of payments shows beside a party’s name, to identify the party: %s', async (_, his, known) => {
   const { id } = (await shop.owner.post('/parties', { name: 'Namesake', kinds: ['customer'], ...his })).body
   await shop.owner.post('/payments', { party_id: id, direction: 'in', amount: 500 })

@@ -263,10 +263,16 @@ test('if two labs worked on a repair, both charges are booked as its cost once, 
 })
 
 test.each([
-  { end: 'a bill below it', labour: 600, status: 'repaired', owed: 400, income: -400 },
-  { end: 'no repair', labour: 600, status: 'returned_unrepaired', owed: 1_000, income: 200 },
+  { end: 'the repair costs less', labour: 600, status: 'repaired', owed: 400, income: -400 },
+  {
+    end: 'the phone is returned unrepaired',
+    labour: 600,
+    status: 'returned_unrepaired',
+    owed: 1_000,
+    income: 200,
+  },
 ])(
-  'the unused part of an advance with $end is owed to the customer on his khata',
+  'the unused part of an advance is owed to the customer on his khata if $end',
   async ({ labour, status, owed, income }) => {
     const { id, zain, take, balanceOf, ledger } = await openDesk()
     const job = await take({ advance: 1_000 })
@@ -530,7 +536,7 @@ describe('parts of a repair', () => {
     return { ...desk, job, count, item }
   }
 
-  test('can’t be sold, reserved or written off once they are fitted, and leave the stock on delivery', async () => {
+  test('can’t be reserved or written off once they are fitted, and leave the stock on delivery', async () => {
     const { id, owner, zain, cable, job, count, item, ledger } = await fitCables(9)
     await job.become('repaired')
     expect(await item()).toMatchObject({ qty: 10, fitted: 9 })

@@ -5,10 +5,10 @@ import { startShop } from '../testing/shop.ts'
 const choices = { type: 'code128', prefix: 'HR', value_mode: 'sequence', start_number: 1 }
 
 test.each([
-  { rule: 'a prefix and a start', change: { start_number: 500 }, next: 'HR000500' },
-  { rule: 'a start that was passed already', change: {}, next: 'HR000002' },
-  { rule: 'EAN-13, without the letters', change: { type: 'ean13', prefix: 'A89' }, next: '8900000000029' },
-  { rule: 'a code that was typed by hand', change: { start_number: 77 }, next: 'HR000078' },
+  { rule: 'a prefix with the start number', change: { start_number: 500 }, next: 'HR000500' },
+  { rule: 'the next number if the start is used', change: {}, next: 'HR000002' },
+  { rule: 'only digits for EAN-13', change: { type: 'ean13', prefix: 'A89' }, next: '8900000000029' },
+  { rule: 'not a barcode that was typed by hand', change: { start_number: 77 }, next: 'HR000078' },
 ])('the barcode settings show the barcode that the next phone will get: $rule', async ({ change, next }) => {
   const { owner } = await startShop()
   await enterItem(owner)

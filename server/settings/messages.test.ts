@@ -271,7 +271,7 @@ test("a message isn't retried if the connection broke after it was sent", async 
   expect(logged.mock.calls).toEqual(Array(2).fill([expect.stringMatching(`^2025-03-03T.* shop ${id}: .+`)]))
 })
 
-test("if the gateway is down, a bill's message is retried for a day, and a reminder is sent the next day", async () => {
+test("if the gateway is down, a bill's message is retried and then given up, and a reminder is sent the next day", async () => {
   const server = await startServer()
   const { owner } = await startShop()
   await travelTo('2025-03-01', '12:00')

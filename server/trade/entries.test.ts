@@ -48,7 +48,7 @@ test.each<[string, Partial<SaleTotalsInput>, Partial<TaxSettings>, { party?: str
       { cash: 30_000, party: 23_900, discounts: 1000, sales: -50_000, tax_payable: -4900, cogs: 40_300 },
     ],
     [
-      'at prices that hold their tax',
+      'at prices that include tax',
       { discount: 50, tax_rate: 25 },
       holdTax,
       { paid: 45_000 },
@@ -94,7 +94,7 @@ test('the journal entry of a purchase credits the money accounts for payments, a
 
 test.each([
   {
-    rule: 'from a customer who gets most of it back',
+    rule: 'from a customer with a khata',
     lines: saleReturnEntryLines({
       party: 'Ali',
       cashAccountId: 'drawer',
@@ -129,7 +129,7 @@ test.each([
     entry: { sales: 50_000, cash: -49_000, other_income: -1000, unit: 40_000, cogs: -40_000 },
   },
   {
-    rule: 'to a seller who cuts some of it, with freight lost',
+    rule: 'to a seller, minus cut and freight',
     lines: purchaseReturnEntryLines({
       party: 'Hamza',
       cashAccountId: 'drawer',

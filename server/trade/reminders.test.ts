@@ -85,7 +85,7 @@ const cover = { misc: [{ description: 'Cover', qty: 1, unit_price: 2_000 }], pai
 
 test.each<{ story: string; phone: Partial<SaleRequest> }>([
   { story: 'on installments', phone: { installments: { months: 3, first_due: '2031-05-10' } } },
-  { story: 'promised for May', phone: { due_date: '2031-05-10' } },
+  { story: 'with a later due date', phone: { due_date: '2031-05-10' } },
 ])(
   'a customer isn’t reminded of a debt that he has paid, even if he still owes for a phone $story',
   async ({ phone }) => {

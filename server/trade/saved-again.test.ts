@@ -30,49 +30,49 @@ const hbl = { method: 'online', bank: 'HBL' } as const
 test.each<
   [settings: string, sold: Partial<ShopSettings>, since: Partial<ShopSettings>, bill: Partial<SaleRequest>]
 >([
-  ['prices hold their tax', {}, holdTax, { paid: 36_580, cash_tendered: 40_000 }],
-  ['prices no longer hold it', holdTax, { tax_enabled: false }, { paid: 31_000, payment: hbl }],
-  ['phones are taxed at import', {}, { phones_tax_at_import: true }, { paid: 20_000, payment: hbl }],
-  ['phones no longer are', { phones_tax_at_import: true }, { phones_tax_at_import: false }, { paid: 31_180 }],
-])(
-  'an unchanged edit keeps a sale’s tax, warranty and payment, although %s since',
-  async (_, sold, since, bill) => {
-    const shop = await startStockedShop()
-    const { owner, ali, phone, cable } = shop
-    const changeItem = (terms: object) =>
-      expectOk(
-        owner.patch(`/accessories/${cable.id}`, { name: 'Cable', category: 'cable', price: 300, ...terms }),
-      )
-    await changeItem({ warranty_days: 90, warranty_terms: 'No water damage', min_price: 400 })
-    await expectOk(owner.patch('/shops/current', sold))
-    const misc = [itemLine(cable, 1, 500), { description: 'Glass', qty: 1, unit_price: 500 }]
-    const devices = [unitLine(phone, 30_000)]
-    const goods = { party_id: ali.id, devices, misc, tax_rate: 18, below_cost_ok: true }
-    const sale = await sell(owner, { ...goods, ...bill })
+  ['prices were changed to include tax', {}, holdTax, { paid: 36_580, cash_tendered: 40_000 }],
+  ['tax was switched off', holdTax, { tax_enabled: false }, { paid: 31_000, payment: hbl }],
+  ['phones were set as taxed at import', {}, { phones_tax_at_import: true }, { paid: 20_000, payment: hbl }],
+  [
+    'phones were no longer set as taxed at import',
+    { phones_tax_at_import: true },
+    { phones_tax_at_import: false },
+    { paid: 31_180 },
+  ],
+])('an unchanged edit keeps a sale’s tax, warranty and payment after %s', async (_, sold, since, bill) => {
+  const shop = await startStockedShop()
+  const { owner, ali, phone, cable } = shop
+  const changeItem = (terms: object) =>
+    expectOk(
+      owner.patch(`/accessories/${cable.id}`, { name: 'Cable', category: 'cable', price: 300, ...terms }),
+    )
+  await changeItem({ warranty_days: 90, warranty_terms: 'No water damage', min_price: 400 })
+  await expectOk(owner.patch('/shops/current', sold))
+  const misc = [itemLine(cable, 1, 500), { description: 'Glass', qty: 1, unit_price: 500 }]
+  const devices = [unitLine(phone, 30_000)]
+  const goods = { party_id: ali.id, devices, misc, tax_rate: 18, below_cost_ok: true }
+  const sale = await sell(owner, { ...goods, ...bill })
 
-    await expectOk(owner.patch('/shops/current', since))
-    await changeItem({
-      warranty_days: 0,
-      warranty_terms: null,
-      min_price: 900,
-      tax_rate: 5,
-      tax_inclusive: true,
-    })
-    await expectOk(
-      owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 }),
-    )
-    const look = async (id: string) => {
-      const { lines } = await expectOk<Sale>(owner.get(`/sales/${id}`))
-      return { ...(await readFigures(shop, 'sale', id)), lines: lines.map((line) => ({ ...line, id: null })) }
-    }
-    const before = await look(sale.id)
-    const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
-    const edited = await expectOk<Sale>(
-      owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }),
-    )
-    expect(await look(edited.id)).toEqual(before)
-  },
-)
+  await expectOk(owner.patch('/shops/current', since))
+  await changeItem({
+    warranty_days: 0,
+    warranty_terms: null,
+    min_price: 900,
+    tax_rate: 5,
+    tax_inclusive: true,
+  })
+  await expectOk(owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL 0042', opening_balance: 50_000 }))
+  const look = async (id: string) => {
+    const { lines } = await expectOk<Sale>(owner.get(`/sales/${id}`))
+    return { ...(await readFigures(shop, 'sale', id)), lines: lines.map((line) => ({ ...line, id: null })) }
+  }
+  const before = await look(sale.id)
+  const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
+  const edited = await expectOk<Sale>(
+    owner.post(`/sales/${sale.id}/replace`, { ...edit, below_cost_ok: true }),
+  )
+  expect(await look(edited.id)).toEqual(before)
+})
 
 test('an edited sale is rejected if the total on the screen differs from the server’s total', async () => {
   const { owner, phone, cable } = await startStockedShop()
@@ -94,10 +94,10 @@ test('an edited sale is rejected if the total on the screen differs from the ser
 /** The shop pays for phones of 45,000 and 20,000. The first price is corrected to 40,000 on the khata: the seller owes 5,000. */
 test.each([
   { edit: 'saved again', cost: 40_000, paid: 60_000, owed: 5000, left: 65_000 },
-  { edit: 'put back to its first price', cost: 45_000, paid: 65_000, owed: 0, left: 65_000 },
-  { edit: 'dearer still', cost: 46_000, paid: 66_000, owed: 0, left: 66_000 },
-  { edit: 'cheaper still', cost: 38_000, paid: 58_000, owed: 5000, left: 63_000 },
-  { edit: 'not all paid after all', cost: 40_000, paid: 50_000, owed: -10_000, left: 50_000 },
+  { edit: 'changed back to its original price', cost: 45_000, paid: 65_000, owed: 0, left: 65_000 },
+  { edit: 'raised above its original price', cost: 46_000, paid: 66_000, owed: 0, left: 66_000 },
+  { edit: 'lowered again', cost: 38_000, paid: 58_000, owed: 5000, left: 63_000 },
+  { edit: 'changed to partly paid', cost: 40_000, paid: 50_000, owed: -10_000, left: 50_000 },
 ])(
   'khata and cash match a purchase with a corrected price that is $edit',
   async ({ cost, paid, owed, left }) => {

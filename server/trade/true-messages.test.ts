@@ -61,15 +61,15 @@ async function startWithDebtor(path: string) {
 type Debtor = Awaited<ReturnType<typeof startWithDebtor>>
 
 test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
-  ['money on the khata', '/notifications/reminders', ({ money }) => money('in', 40_000)],
+  ['a payment that clears the khata', '/notifications/reminders', ({ money }) => money('in', 40_000)],
   [
-    'an installment',
+    'a paid installment',
     'plan',
     ({ owner, plan }) => expectOk(owner.post(`${plan}/collect`, { amount: 10_000 })),
   ],
-  ['len-den that came back', 'len-den', ({ money }) => money('in', 10_000, { purpose: 'lending' })],
+  ['repaid len-den', 'len-den', ({ money }) => money('in', 10_000, { purpose: 'lending' })],
   [
-    'the phone that came back',
+    'a return of the phone',
     'plan',
     ({ owner, sale }) =>
       expectOk(
@@ -81,12 +81,12 @@ test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
       ),
   ],
   [
-    'a plan that was stopped',
+    'a cancelled installment plan',
     'plan',
     ({ owner, plan }) => expectOk(owner.post(`${plan}/cancel`, { reason: 'mistake' })),
   ],
   [
-    'a later day to return it',
+    'a later due date for the len-den',
     'len-den',
     ({ owner, loan }) => expectOk(owner.patch(`/payments/${loan.id}/due-date`, { due_date: '2031-04-03' })),
   ],

@@ -17,10 +17,10 @@ interface Case {
 }
 
 test.each<Case>([
-  { rule: 'an odd rupee is not cut in two', upfront: 100, due: 900, a: [100, [], 400], b: [0, [], 500] },
-  { rule: 'an odd paisa is owed by one of them', upfront: 1, due: 999, a: [1, [], 499], b: [0, [], 500] },
+  { rule: 'a payment of one rupee isn’t split', upfront: 100, due: 900, a: [100, [], 400], b: [0, [], 500] },
+  { rule: 'a payment of one paisa isn’t split', upfront: 1, due: 999, a: [1, [], 499], b: [0, [], 500] },
   {
-    rule: 'money beyond its phone goes to the other',
+    rule: 'an overpayment of one pays the other',
     upfront: 0,
     due: 300,
     payments: [['p', 700, 'a']],
@@ -28,7 +28,7 @@ test.each<Case>([
     b: [0, [200], 300],
   },
   {
-    rule: 'one payment for two phones shows once on each',
+    rule: 'a shared payment is listed on both',
     upfront: 0,
     due: 600,
     payments: [
@@ -39,7 +39,7 @@ test.each<Case>([
     b: [0, [300], 200],
   },
   {
-    rule: 'a returned phone owes nothing, and what was paid stays with the other',
+    rule: 'nothing is owed on a returned phone',
     upfront: 200,
     due: 300,
     cleared: 500,
@@ -47,7 +47,7 @@ test.each<Case>([
     b: [0, [], 0],
   },
   {
-    rule: 'a phone that was paid before it came back says so',
+    rule: 'a returned phone still shows as paid',
     upfront: 1000,
     due: 0,
     cleared: 0,

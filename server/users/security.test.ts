@@ -141,15 +141,15 @@ describe.each(Object.entries(waysIn))('signing in by %s', (method, getReady) => 
 })
 
 test.each([
-  { rule: 'within the hours', rules: tenToTwo, clock: '01:30', code: undefined },
-  { rule: 'after the hours', rules: tenToTwo, clock: '02:10', code: 'outside_hours' },
+  { rule: 'within the sign-in hours', rules: tenToTwo, clock: '01:30', code: undefined },
+  { rule: 'outside the sign-in hours', rules: tenToTwo, clock: '02:10', code: 'outside_hours' },
   {
-    rule: 'while new devices need leave',
+    rule: 'while new devices need an approval',
     rules: { device_approval: true },
     clock: '12:00',
     code: undefined,
   },
-])('refreshing the tokens $rule returns $code', async ({ rules, clock, code }) => {
+])('refreshing the tokens $rule returns the error code $code', async ({ rules, clock, code }) => {
   const { owner, refresh, work } = await startWithHamza()
   await expectOk(owner.put('/security/rules', rules))
   await travelTo(shopDay(new Date()), clock)
@@ -161,28 +161,31 @@ const signInOf = async ({ owner }: Shop, user: string): Promise<LoginSession> =>
   (await owner.get('/login-activity?days=1')).body.find((one: LoginSession) => one.user_id === user)
 
 test.each<[string, (shop: Shop) => Promise<unknown>]>([
-  ['disables him', ({ owner, hamza }) => expectOk(owner.patch(`/staff/${hamza.id}`, { is_active: false }))],
   [
-    'disables and enables him',
+    'disables the salesman',
+    ({ owner, hamza }) => expectOk(owner.patch(`/staff/${hamza.id}`, { is_active: false })),
+  ],
+  [
+    'disables and re-enables the salesman',
     async ({ owner, hamza }) => {
       for (const is_active of [false, true]) await expectOk(owner.patch(`/staff/${hamza.id}`, { is_active }))
     },
   ],
   [
-    'gives him a new password',
+    'changes the salesman’s password',
     ({ owner, hamza }) => expectOk(owner.patch(`/staff/${hamza.id}`, { password: 'a new one' })),
   ],
   [
-    'ends his sign-in',
+    'ends the salesman’s sign-in',
     async (shop) =>
       expectOk(shop.owner.post(`/login-activity/${(await signInOf(shop, shop.hamza.id)).id}/end`, {})),
   ],
   [
-    'logs out all staff',
+    'signs out all staff',
     async ({ owner }) => expect((await owner.post('/security/logout-staff', {})).body).toEqual({ ended: 1 }),
   ],
   [
-    'takes his device back',
+    'revokes the salesman’s device',
     async ({ owner, hamza, decide, refresh }) => {
       await expectOk(owner.put('/security/rules', { device_approval: true }))
       await hamza.logIn()

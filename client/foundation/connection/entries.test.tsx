@@ -132,10 +132,10 @@ test('an entry retyped after a lost answer is sent as a possible duplicate until
 
 test.each([
   { what: 'an old balance', path: 'ledger/parties/sajid/opening-balance', page: '/parties/sajid' },
-  { what: 'a change of the stock', path: 'accessories/cable/adjust', page: '/accessories/cable' },
-  { what: 'a new item with its pieces', path: 'accessories', page: '/accessories' },
-  { what: 'an account with its money', path: 'ledger/accounts', page: '/more/cash' },
-  { what: 'a rise of all prices', path: 'accessories/bulk-price', page: '/accessories' },
+  { what: 'a stock adjustment', path: 'accessories/cable/adjust', page: '/accessories/cable' },
+  { what: 'a new item', path: 'accessories', page: '/accessories' },
+  { what: 'a new money account', path: 'ledger/accounts', page: '/more/cash' },
+  { what: 'a bulk price change', path: 'accessories/bulk-price', page: '/accessories' },
   { what: 'a held sale', path: 'sales/held', page: undefined },
 ])(
   '$what that is typed again after a lost answer is not saved twice without asking the user',
@@ -152,8 +152,8 @@ test.each([
 )
 
 test.each([
-  { event: 'its form was closed', leave: (form: ReturnType<typeof openForm>) => form.close() },
-  { event: 'the page was reloaded', leave: () => window.dispatchEvent(new Event('pagehide')) },
+  { event: 'the form was closed while saving', leave: (form: ReturnType<typeof openForm>) => form.close() },
+  { event: 'the page was reloaded while saving', leave: () => window.dispatchEvent(new Event('pagehide')) },
 ])(
   'if the same entry already waits on the device because $event, the user is asked whether it is a duplicate',
   async ({ leave }) => {

@@ -112,8 +112,8 @@ test('a write approved with the owner’s PIN is not queued offline, and the PIN
 })
 
 test.each([
-  { device: 'full of saved answers', fullWithout: false, saved: true },
-  { device: 'full of other things', fullWithout: true, saved: false },
+  { device: 'full of cached answers', fullWithout: false, saved: true },
+  { device: 'full of other data', fullWithout: true, saved: false },
 ])('on a device $device, an offline write is queued: $saved', async ({ fullWithout, saved }) => {
   localStorage.setItem('veltora.cache', 'figures')
   const { setItem } = Storage.prototype
@@ -142,15 +142,23 @@ test('a refused write stays in the waiting list if the device has no room for it
 
 test.each([
   {
-    second: 'is refused by a rule',
+    second: 'breaks a business rule',
     answer: () => refusal(422, 'not_sellable'),
     left: { b: 'English not_sellable' },
   },
-  { second: 'is still being saved', answer: () => refusal(409, 'in_progress'), left: { b: null, c: null } },
-  { second: 'meets a server in trouble', answer: () => refusal(503), left: { b: null, c: null } },
-  { second: 'comes too soon', answer: () => refusal(429, 'slow_down'), left: { b: null, c: null } },
-  { second: 'loses the connection', answer: dropConnection, left: { b: null, c: null } },
-  { second: 'finds the sign-in ended', answer: () => refusal(401, 'signed_out'), left: { b: null, c: null } },
+  {
+    second: 'is still being processed',
+    answer: () => refusal(409, 'in_progress'),
+    left: { b: null, c: null },
+  },
+  { second: 'gets a server error', answer: () => refusal(503), left: { b: null, c: null } },
+  { second: 'is rate-limited', answer: () => refusal(429, 'slow_down'), left: { b: null, c: null } },
+  { second: 'gets no answer', answer: dropConnection, left: { b: null, c: null } },
+  {
+    second: 'is sent after the sign-in has expired',
+    answer: () => refusal(401, 'signed_out'),
+    left: { b: null, c: null },
+  },
 ])(
   'if the second of three queued writes $second, only unsaved writes stay in the waiting list',
   async ({ answer, left }) => {
@@ -184,13 +192,17 @@ test.each<{
   maker?: string | null
   goes: 'by itself' | 'when he says so' | 'not'
 }>([
-  { who: 'its maker, now in his other shop', shops: ['second', 'shop'], goes: 'by itself' },
-  { who: 'its maker, who left that shop', shops: ['second'], goes: 'not' },
-  { who: 'a colleague', user: { id: 'ali', role: 'salesman' }, goes: 'not' },
-  { who: 'a manager', user: { id: 'hamza', role: 'manager' }, goes: 'when he says so' },
-  { who: 'an owner of another shop', user: { id: 'omar' }, shops: ['elsewhere'], goes: 'not' },
-  { who: 'an owner, where no maker was noted', maker: null, goes: 'when he says so' },
-])('if $who signs in, a queued write is sent: $goes', async ({ user, shops, maker = 'bilal', goes }) => {
+  { who: 'the author signs in to another shop', shops: ['second', 'shop'], goes: 'by itself' },
+  { who: 'the author has left the shop', shops: ['second'], goes: 'not' },
+  { who: 'another user signs in as a salesman', user: { id: 'ali', role: 'salesman' }, goes: 'not' },
+  {
+    who: 'another user signs in as a manager',
+    user: { id: 'hamza', role: 'manager' },
+    goes: 'when he says so',
+  },
+  { who: 'the owner of another shop signs in', user: { id: 'omar' }, shops: ['elsewhere'], goes: 'not' },
+  { who: 'an owner signs in, author unknown', maker: null, goes: 'when he says so' },
+])('if $who, a queued write is sent: $goes', async ({ user, shops, maker = 'bilal', goes }) => {
   queueItem('a', 'shop', maker)
   signIn(user, shops)
   const { isOwnWrite, mayDelete } = permissionsFor(outbox().queue[0]!)
@@ -213,7 +225,7 @@ const showWaitingList = () =>
 
 test.each([
   {
-    who: 'who made it',
+    who: 'the salesman who made it',
     user: { id: 'bilal', role: 'salesman' },
     label: 'Add stock · Rs. 40,000 · Galaxy A15',
   },

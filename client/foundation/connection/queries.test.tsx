@@ -28,40 +28,59 @@ afterEach(() => {
 const newParty = { name: 'Ali', kinds: ['customer' as const] }
 const file = new File(['x'], 'logo.png')
 test.each([
-  { write: 'a new record', send: () => apiPost('/api/v1/parties', newParty), asked: ['one', 'all'] },
-  { write: 'a change', send: () => apiPatch(`/api/v1/parties/${id}`, newParty), asked: ['one', 'all'] },
-  { write: 'a file', send: () => sendFile('/api/v1/shops/current/logo', file, 'x'), asked: ['one', 'all'] },
-  // The page of the deleted party is still open. Reloading it would show an error.
-  { write: 'a deletion', send: () => apiRequest('DELETE', `/api/v1/parties/${id}`), asked: ['all'] },
+  { write: 'a new party', send: () => apiPost('/api/v1/parties', newParty), asked: ['one', 'all'] },
   {
-    write: 'one in a row of writes',
+    write: 'a change of the party',
+    send: () => apiPatch(`/api/v1/parties/${id}`, newParty),
+    asked: ['one', 'all'],
+  },
+  {
+    write: 'the upload of a logo',
+    send: () => sendFile('/api/v1/shops/current/logo', file, 'x'),
+    asked: ['one', 'all'],
+  },
+  // The page of the deleted party is still open. Reloading it would show an error.
+  {
+    write: 'the deletion of the party',
+    send: () => apiRequest('DELETE', `/api/v1/parties/${id}`),
+    asked: ['all'],
+  },
+  {
+    write: 'a write that another write follows',
     send: () => apiPost('/api/v1/parties', newParty, { skipScreenRefresh: true }),
     asked: [],
   },
-  { write: 'a mere question', send: () => apiPost('/api/v1/barcodes/count', { codes: [] }), asked: [] },
-])('after $write, the open screens reload $asked', async ({ send, asked }) => {
-  const requests = mockServer()
-  const read = () => [useShopQuery(`/api/v1/parties/${id}`).data, useShopQuery('/api/v1/parties').data]
-  const { result } = renderHook(read, { wrapper })
-  await waitFor(() => expect(result.current).not.toContain(undefined))
-  requests.length = 0
-  await send()
-  await waitForRefresh()
-  const names: Record<string, string> = { 'GET /parties/:id': 'one', 'GET /parties': 'all' }
-  expect(requests.flatMap(({ address }) => names[address] ?? [])).toEqual(asked)
-})
+  {
+    write: 'a POST request that only reads',
+    send: () => apiPost('/api/v1/barcodes/count', { codes: [] }),
+    asked: [],
+  },
+])(
+  'after $write, the open screens of one party and of all parties reload: $asked',
+  async ({ send, asked }) => {
+    const requests = mockServer()
+    const read = () => [useShopQuery(`/api/v1/parties/${id}`).data, useShopQuery('/api/v1/parties').data]
+    const { result } = renderHook(read, { wrapper })
+    await waitFor(() => expect(result.current).not.toContain(undefined))
+    requests.length = 0
+    await send()
+    await waitForRefresh()
+    const names: Record<string, string> = { 'GET /parties/:id': 'one', 'GET /parties': 'all' }
+    expect(requests.flatMap(({ address }) => names[address] ?? [])).toEqual(asked)
+  },
+)
 
 const save = () => apiPost('/api/v1/parties', newParty)
 const remove = () => apiRequest('DELETE', `/api/v1/parties/${id}`)
 const cancel = () => apiPost(`/api/v1/returns/${id}/void?preview_token=1`, { reason: 'twice' })
 const remind = () => apiPost(`/api/v1/installments/${id}/remind`)
 test.each([
-  { writes: 'a record', send: [save], heard: 'Saved' },
-  { writes: 'a deletion', send: [remove], heard: 'Deleted' },
-  { writes: 'a return that is undone', send: [cancel], heard: 'Deleted' },
-  { writes: 'a reminder', send: [remind], heard: '' },
-  { writes: 'several records in a row', send: [save, save], heard: 'Saved' },
-  { writes: 'a record, and then one that is refused', send: [save, remove], isRefused: true, heard: '' },
+  { writes: 'a record is saved', send: [save], heard: 'Saved' },
+  { writes: 'a record is deleted', send: [remove], heard: 'Deleted' },
+  { writes: 'a return is voided', send: [cancel], heard: 'Deleted' },
+  { writes: 'a reminder is sent', send: [remind], heard: '' },
+  { writes: 'two records are saved in a row', send: [save, save], heard: 'Saved' },
+  { writes: 'a record is saved and a write refused', send: [save, remove], isRefused: true, heard: '' },
 ])('after $writes, a screen reader announces "$heard"', async ({ send, isRefused, heard }) => {
   mockServer(isRefused ? { 'DELETE /parties/:id': refusal(409, 'party_balance_open') } : {})
   const region = createLiveRegion()
@@ -91,10 +110,10 @@ test('a list with a new filter doesn’t show the rows of the previous filter wh
 })
 
 test.each([
-  { until: 'its lists have come', after: 4_000, happens: 'answer' },
-  { until: 'the connection is gone', after: 4_000, happens: 'offline' },
-  { until: 'ten seconds are over', after: 10_000, happens: 'nothing' },
-  { until: 'its page is back, and not until it is left,', after: 10_000, happens: 'reload' },
+  { until: 'the lists are loaded', after: 4_000, happens: 'answer' },
+  { until: 'the connection is lost', after: 4_000, happens: 'offline' },
+  { until: 'ten seconds have passed', after: 10_000, happens: 'nothing' },
+  { until: 'ten seconds pass, despite a reload', after: 10_000, happens: 'reload' },
 ])('after a write, the form waits for the refreshed lists until $until', async ({ after, happens }) => {
   mockServer()
   const { result } = renderHook(() => useShopQuery('/api/v1/ledger/accounts').data, { wrapper })
@@ -154,15 +173,15 @@ test('a list requested before a write but answered after the write is loaded aga
 
 const parties = '/api/v1/parties'
 test.each([
-  { device: 'with room', room: 5_000_000, waiting: 0, kept: [parties, 'dashboard', 'ledger'] },
-  { device: 'nearly full', room: 100_000, waiting: 0, kept: [parties, 'dashboard'] },
+  { device: 'with plenty of storage', room: 5_000_000, waiting: 0, kept: [parties, 'dashboard', 'ledger'] },
+  { device: 'with little storage', room: 100_000, waiting: 0, kept: [parties, 'dashboard'] },
   {
-    device: 'whose waiting writes need the room',
+    device: 'that needs storage for waiting writes',
     room: 200_000,
     waiting: 100_000,
     kept: [parties, 'dashboard'],
   },
-  { device: 'with room for one answer', room: 85_000, waiting: 0, kept: [parties] },
+  { device: 'with storage for only one answer', room: 85_000, waiting: 0, kept: [parties] },
 ])('a device $device caches the answers $kept', ({ room, waiting, kept }) => {
   const { setItem } = Storage.prototype
   vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, place, text) {
@@ -242,10 +261,10 @@ test('a sign-out deletes the cached answers from memory and from the device', ()
 })
 
 test.each([
-  { copy: 'a fresh copy', hours: 23, user: 'bilal', shown: 90_000 },
-  { copy: 'a copy of the day before', hours: 25, user: 'bilal', shown: undefined },
-  { copy: 'another user’s copy', hours: 1, user: 'ali', shown: undefined },
-])('a reloaded page restores from $copy of the cache: $shown', ({ hours, user, shown }) => {
+  { copy: 'a cache that is 23 hours old', hours: 23, user: 'bilal', shown: 90_000 },
+  { copy: 'a cache that is 25 hours old', hours: 25, user: 'bilal', shown: undefined },
+  { copy: 'another user’s cache', hours: 1, user: 'ali', shown: undefined },
+])('a reloaded page restores from $copy: $shown', ({ hours, user, shown }) => {
   vi.useFakeTimers()
   queryCache.setQueryData(['shop', 'profit'], 90_000)
   cachePersister.save()

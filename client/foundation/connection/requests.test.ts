@@ -53,18 +53,23 @@ test('concurrent requests with an expired access token share one token refresh, 
 })
 
 test.each([
-  { refresh: 'is refused', answer: () => refusal(401, 'signed_out'), code: 'signed_out', staysIn: false },
   {
-    refresh: 'comes outside the hours',
+    refresh: 'reports that the sign-in has ended',
+    answer: () => refusal(401, 'signed_out'),
+    code: 'signed_out',
+    staysIn: false,
+  },
+  {
+    refresh: 'comes outside the sign-in hours',
     answer: () => refusal(403, 'outside_hours'),
     code: 'signed_out',
     staysIn: false,
   },
-  { refresh: 'finds no connection', answer: dropConnection, code: 'offline', staysIn: true },
-  { refresh: 'meets a server in trouble', answer: () => refusal(500, 'fault'), code: 'fault', staysIn: true },
-  { refresh: 'is stopped on the way', answer: () => refusal(403), code: 'http_error', staysIn: true },
+  { refresh: 'gets no answer', answer: dropConnection, code: 'offline', staysIn: true },
+  { refresh: 'gets a server error', answer: () => refusal(500, 'fault'), code: 'fault', staysIn: true },
+  { refresh: 'is refused by a proxy', answer: () => refusal(403), code: 'http_error', staysIn: true },
   {
-    refresh: 'comes too often',
+    refresh: 'is rate-limited',
     answer: () => refusal(429, 'too_many_requests'),
     code: 'too_many_requests',
     staysIn: true,
@@ -125,11 +130,15 @@ test('a token refresh that is answered after the sign-out does not sign the user
 
 test.each([
   {
-    write: 'an expense',
+    write: 'the request to save an expense',
     address: 'POST /expenses',
     send: () => apiPost('/api/v1/expenses', { category_id: 'tea', amount: 500 }),
   },
-  { write: 'a photo', address: 'POST /files', send: () => uploadFile(new File(['x'], 'cnic.jpg')) },
+  {
+    write: 'the upload of a photo',
+    address: 'POST /files',
+    send: () => uploadFile(new File(['x'], 'cnic.jpg')),
+  },
 ])('the sign-out request waits until $write has been answered', async ({ address, send }) => {
   let sendAnswer = () => {}
   const requests = mockServer({
@@ -250,12 +259,12 @@ test.each([
 
 test.each([
   {
-    what: 'a scan at the counter',
+    what: 'a read with a short timeout',
     seconds: 8,
     ask: () => apiRequest('GET', parties, undefined, { timeout: 8_000 }),
   },
   {
-    what: 'a write at which the server works for long',
+    what: 'a write with a long timeout',
     seconds: 75,
     ask: () =>
       sendEntry({ key: 'k', end() {} }, { method: 'POST', path: parties, shopId: 'shop', timeout: 75_000 }),

@@ -14,11 +14,11 @@ function page(...runs: number[]) {
 }
 
 test.each([
-  { rule: 'in the lowest gap between lines', runs: [20, 30, 10, 30, 10, 20], end: 92 },
-  { rule: 'not between a letter and its dots', runs: [20, 30, 10, 30, 3, 3], end: 52 },
-  { rule: 'at its end when that is white', runs: [20, 70, 10], end: 92 },
-  { rule: 'higher up when the last lines stand close', runs: [60, 2, 2, 30, 2, 4], end: 52 },
-  { rule: 'at its end when a photo fills its lower half', runs: [30, 70], end: 100 },
+  { rule: 'in the lowest white gap between lines', runs: [20, 30, 10, 30, 10, 20], end: 92 },
+  { rule: 'before a letter, not before its dots', runs: [20, 30, 10, 30, 3, 3], end: 52 },
+  { rule: 'in the white space at its bottom', runs: [20, 70, 10], end: 92 },
+  { rule: 'above lines that are close together', runs: [60, 2, 2, 30, 2, 4], end: 52 },
+  { rule: 'at its full height if a photo is tall', runs: [30, 70], end: 100 },
 ])('a page ends $rule', ({ runs, end }) => {
   expect(findPageBreak(page(...runs))).toBe(end)
 })

@@ -79,12 +79,12 @@ test('help notes group the digits of large amounts in lakhs: 1,00,000 instead of
 })
 
 test.each([
-  { what: 'each amount of a sum with words', marked: 'بل [Rs. 900] − رعایت [Rs. 100] = [Rs. 800]۔' },
-  { what: 'a sum without words as a whole', marked: '[Rs. 40,000 − Rs. 15,000 = Rs. 25,000] باقی۔' },
-  { what: 'a sign with its amount', marked: 'فرق [−Rs. 100] ہے۔' },
-  { what: 'a phone number as a whole', marked: 'نمبر [0300 1234567] لکھیں۔' },
-  { what: 'Latin names apart at an arrow', marked: 'A15 ←| A25' },
-])('the direction marks in an Urdu help note keep $what', ({ marked }) => {
+  { what: 'amounts between words', marked: 'بل [Rs. 900] − رعایت [Rs. 100] = [Rs. 800]۔' },
+  { what: 'a calculation without words', marked: '[Rs. 40,000 − Rs. 15,000 = Rs. 25,000] باقی۔' },
+  { what: 'a minus sign and its amount', marked: 'فرق [−Rs. 100] ہے۔' },
+  { what: 'the parts of a phone number', marked: 'نمبر [0300 1234567] لکھیں۔' },
+  { what: 'Latin names beside an arrow', marked: 'A15 ←| A25' },
+])('the direction marks in an Urdu help note keep the order of $what', ({ marked }) => {
   const shown = addDirectionMarks(marked.replace(/[[\]|]/g, ''))
   expect(shown.replaceAll('\u2066', '[').replaceAll('\u2069', ']').replaceAll('\u200f', '|')).toBe(
     marked.replaceAll('Rs. ', 'Rs.\u00a0'),

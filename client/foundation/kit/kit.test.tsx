@@ -122,15 +122,15 @@ describe('a sheet', () => {
   const tapBeside = () => fireEvent.click(screen.getAllByTestId('sheet-backdrop').at(-1)!)
 
   test.each([
-    ['nothing was done', false, () => {}],
+    ['nothing in the sheet was touched', false, () => {}],
     ['a plain button was pressed', false, () => fireEvent.click(screen.getByText('plain'))],
     [
-      'a letter was typed',
+      'a digit was typed',
       true,
       () => fireEvent.input(screen.getByLabelText('Amount'), { target: { value: '5' } }),
     ],
     ['a field was tapped', true, () => fireEvent.click(screen.getByLabelText('Amount'))],
-    ['a toggle was pressed', true, () => fireEvent.click(screen.getByText('All'))],
+    ['an option was tapped', true, () => fireEvent.click(screen.getByText('All'))],
   ])('stays open after a tap outside, if %s: %s', (_, stays, act) => {
     openSheet()
     act()

@@ -32,16 +32,16 @@ function scan(code: string, end = 'Enter', on?: Element) {
 }
 
 test.each<{ rule: string; keys: string; gap?: number; endGap?: number; end?: string; code?: string }>([
-  { rule: 'reads what a scanner sends', keys: '356938035643809', code: '356938035643809' },
-  { rule: 'also reads a code that ends with Tab', keys: 'VQ000123', end: 'Tab', code: 'VQ000123' },
-  { rule: 'takes off the mark for the kind of barcode', keys: ']C112345', code: '12345' },
-  { rule: 'takes the IMEI out of its label', keys: 'IMEI1: 356938035643809/01', code: '356938035643809' },
-  { rule: 'is not fooled by that mark alone', keys: ']C1' },
-  { rule: 'leaves typing alone', keys: '1234', gap: 90 },
-  { rule: 'needs four characters', keys: '123' },
-  { rule: 'gives up on a burst that does not end', keys: '12345', endGap: 1600 },
-  { rule: 'folds Urdu digits', keys: '۳۵۶۹', code: '3569' },
-])('the scanner $rule', ({ keys, gap = 20, endGap = 20, end = 'Enter', code }) => {
+  { rule: 'accepts a code that ends with Enter', keys: '356938035643809', code: '356938035643809' },
+  { rule: 'accepts a code that ends with Tab', keys: 'VQ000123', end: 'Tab', code: 'VQ000123' },
+  { rule: 'removes the barcode type’s prefix', keys: ']C112345', code: '12345' },
+  { rule: 'extracts the IMEI from a label', keys: 'IMEI1: 356938035643809/01', code: '356938035643809' },
+  { rule: 'ignores a prefix without a code', keys: ']C1' },
+  { rule: 'ignores slow typing', keys: '1234', gap: 90 },
+  { rule: 'ignores codes under four characters', keys: '123' },
+  { rule: 'ignores an Enter that comes too late', keys: '12345', endGap: 1600 },
+  { rule: 'converts Urdu digits to Latin digits', keys: '۳۵۶۹', code: '3569' },
+])('scan detection $rule', ({ keys, gap = 20, endGap = 20, end = 'Enter', code }) => {
   const buffer = new ScanBuffer()
   let at = 500
   const push = (key: string, after: number) => {
@@ -139,11 +139,14 @@ test('codes scanned while no handler is installed are delivered to the next hand
 
 test.each([
   { what: 'a password', form: <input type="password" /> },
-  { what: 'a code sent to him', form: <input autoComplete="one-time-code" /> },
-  { what: 'a PIN that is shown as he types', form: <input data-secret /> },
-  { what: 'a new PIN, below his password', form: [<input key="new" />, <input key="old" type="password" />] },
+  { what: 'a one-time code', form: <input autoComplete="one-time-code" /> },
+  { what: 'a PIN with visible digits', form: <input data-secret /> },
   {
-    what: 'his PIN with the cursor on a button',
+    what: 'a new PIN above a password field',
+    form: [<input key="new" />, <input key="old" type="password" />],
+  },
+  {
+    what: 'a PIN while a button has the focus',
     form: [<button type="submit" key="b" />, <input key="p" type="password" />],
   },
 ])('$what, typed as fast as a scanner, is not treated as a scanned code', ({ form }) => {
@@ -207,8 +210,8 @@ test.each<{ what: string; answer: Partial<BarcodeLookup>; page: string }>([
     answer: { kind: 'item', item: aRecord(item.unwrap(), { sku: 'CH 1&2' }) },
     page: '/accessories?q=CH%201%262',
   },
-  { what: 'repair job', answer: { kind: 'repair', repair: { id: 'r1' } }, page: '/repairs/r1' },
-])('a scanned $what is opened', async ({ answer, page }) => {
+  { what: 'repair', answer: { kind: 'repair', repair: { id: 'r1' } }, page: '/repairs/r1' },
+])('the scanned code of a $what opens the matching page', async ({ answer, page }) => {
   const asked = mockServer({ 'GET /barcodes/lookup': { ...nothing, ...answer } })
   openApp()
   scan('A/1234')
@@ -317,10 +320,10 @@ describe('while a sheet is open', () => {
   })
 
   test.each([
-    { who: 'the page that it lies over hears nothing', got: [] },
-    { who: 'one that takes its codes has them to itself', inside: 'sheet', got: ['sheet 0: AAAA'] },
-    { who: 'a page takes them over its own last look', underSheet: true, got: ['page 0: AAAA'] },
-  ])('scanned codes: $who', ({ inside, underSheet = false, got: expected }) => {
+    { who: 'nobody if only the page handles scans', got: [] },
+    { who: 'a sheet with its own scan handler', inside: 'sheet', got: ['sheet 0: AAAA'] },
+    { who: 'a page that also scans under a sheet', underSheet: true, got: ['page 0: AAAA'] },
+  ])('scanned codes go to $who', ({ inside, underSheet = false, got: expected }) => {
     const page = (open: boolean) => (
       <>
         <Screen name="page" underSheet={underSheet} />

@@ -56,8 +56,8 @@ test('a fingerprint signs the user in, and disabling it deletes its key from the
 })
 
 test.each([
-  { answer: refusal(403, 'fingerprint_unknown'), why: 'its key is gone', staysOn: false },
-  { answer: refusal(403, 'outside_hours'), why: 'the shop is closed', staysOn: true },
+  { answer: refusal(403, 'fingerprint_unknown'), why: 'the server does not know the key', staysOn: false },
+  { answer: refusal(403, 'outside_hours'), why: 'the sign-in hours are over', staysOn: true },
 ])(
   'if a fingerprint sign-in is refused because $why, it stays enabled: $staysOn',
   async ({ answer, staysOn }) => {
@@ -96,8 +96,8 @@ test.each([
 )
 
 test.each([
-  { answer: 'InvalidStateError', why: 'already holds a key of his', on: true },
-  { answer: 'NotAllowedError', why: 'was not touched', on: false },
+  { answer: 'InvalidStateError', why: 'already has the user’s passkey', on: true },
+  { answer: 'NotAllowedError', why: 'gets no fingerprint', on: false },
 ])('in a browser that $why, the fingerprint sign-in is enabled: $on', async ({ answer, on }) => {
   vi.stubGlobal('Capacitor', undefined)
   await disableFingerprint()

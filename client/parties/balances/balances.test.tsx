@@ -43,12 +43,12 @@ async function openItem(changes: Partial<BalanceItem>, party: () => unknown = ()
 
 test.each<[string, Partial<BalanceItem>, object]>([
   [
-    'a sale bill, of which the shop holds 2,000,',
+    'a sale bill that is partly covered by free money',
     { source: 'invoice' },
     { amount: 10_000, allocations: [{ document_type: 'invoice', document_id: bill, amount: 10_000 }] },
   ],
   [
-    'the credit of a return',
+    'a customer’s credit on a sale bill',
     { source: 'invoice', direction: 'give' },
     { direction: 'out', allocations: [{ document_type: 'invoice', document_id: bill, amount: 12_000 }] },
   ],

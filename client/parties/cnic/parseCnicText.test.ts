@@ -32,11 +32,11 @@ test('all fields are read from the text of a complete identity card', () => {
 })
 
 test.each([
-  ['33100 1234567 1', 'blanks for dashes'],
-  ['331001234567 1', 'digits that run together'],
-  ['33100 — 1234567 ~ 1', 'other dashes'],
-  ['33100-I234567-1', 'an I for a 1'],
-  ['331O0-1234567-1', 'an O for a 0'],
+  ['33100 1234567 1', 'spaces instead of hyphens'],
+  ['331001234567 1', 'no separator after the first five digits'],
+  ['33100 — 1234567 ~ 1', 'a long dash and a tilde instead of hyphens'],
+  ['33100-I234567-1', 'the letter I instead of the digit 1'],
+  ['331O0-1234567-1', 'the letter O instead of the digit 0'],
 ])('the CNIC number is read from %s: %s', (text) => expect(read(text).cnic).toBe('33100-1234567-1'))
 
 test.each([['33100-1234567-I'], ['933100-1234567 1'], ['0300 1234567']])(
@@ -45,42 +45,52 @@ test.each([['33100-1234567-I'], ['933100-1234567 1'], ['0300 1234567']])(
 )
 
 test.each<[string, string[], string?, string?]>([
-  ['the father’s label is not the holder’s', ['Father Name', 'Abdul Rehman'], undefined, 'Abdul Rehman'],
   [
-    'a father without a label stands below',
+    'the label "Father Name" is not read as the label "Name"',
+    ['Father Name', 'Abdul Rehman'],
+    undefined,
+    'Abdul Rehman',
+  ],
+  [
+    'if the father’s label is missing, his name is the next one below the holder’s',
     ['Name: Sana Iqbal', 'x', 'Iqbal Hussain'],
     'Sana Iqbal',
     'Iqbal Hussain',
   ],
-  ['both on one line', ['Name Ali Raza Father Name Abdul Karim'], 'Ali Raza', 'Abdul Karim'],
+  ['both names are on one line', ['Name Ali Raza Father Name Abdul Karim'], 'Ali Raza', 'Abdul Karim'],
   [
-    'the father’s is the longer one',
+    'both names are on one line, and the father’s is longer',
     ['Name Ali Raza Father Name Syed Abdul Karim'],
     'Ali Raza',
     'Syed Abdul Karim',
   ],
-  ['but not below the gender', ['Name', 'Sana Iqbal', 'Gender F', 'Iqbal Hussain'], 'Sana Iqbal', undefined],
   [
-    'the card’s own words are nobody',
+    'a name below the gender is not read as the father’s',
+    ['Name', 'Sana Iqbal', 'Gender F', 'Iqbal Hussain'],
+    'Sana Iqbal',
+    undefined,
+  ],
+  [
+    'words printed on every card are not read as a name',
     ['Name', 'Islamic Republic', 'National Identity'],
     undefined,
     undefined,
   ],
-  ['a single word is no name', ['Name', 'Bilal'], undefined, undefined],
+  ['a single word is not read as a name', ['Name', 'Bilal'], undefined, undefined],
 ])('names of the holder and his father: %s', (_, lines, name, fatherName) =>
   expect(read(...lines)).toMatchObject({ name, fatherName }),
 )
 
 test.each<[string, string, Partial<CnicReading>]>([
-  ['a day to come is the expiry', '01.03.2030', { expiry: '01.03.2030', expired: false }],
-  ['a recent day is the issue', '01/03/2020', { issue: '01.03.2020' }],
+  ['a future date is the expiry date', '01.03.2030', { expiry: '01.03.2030', expired: false }],
+  ['a past date less than 18 years ago is the date of issue', '01/03/2020', { issue: '01.03.2020' }],
   [
-    'a card ends as its last day begins',
+    'a card that expires today counts as expired',
     '15-06-2026 01.03.2020',
     { issue: '01.03.2020', expiry: '15.06.2026', expired: true },
   ],
-  ['who is eighteen today was born', '15 06 2008', { dob: '15.06.2008' }],
-  ['who would be eighteen tomorrow was not', '16 06 2008', { issue: '16.06.2008' }],
+  ['a date exactly 18 years ago is the date of birth', '15 06 2008', { dob: '15.06.2008' }],
+  ['a date one day less than 18 years ago is the date of issue', '16 06 2008', { issue: '16.06.2008' }],
 ])('dates without labels: %s', (_, text, dates) => expect(read(text)).toEqual(dates))
 
 test('a photo without readable text gives an empty result', () => {

@@ -26,21 +26,22 @@ const button = (name: string | RegExp) => screen.getByRole('button', { name })
 const field = (name: string) => within(screen.getByRole('dialog')).getByLabelText(name)
 
 test.each([
-  ['a model after its brand', { brand: apple, model: model('iPhone 13') }, 'Apple iPhone 13'],
-  ['a model that names its brand itself', { brand: apple, model: model('APPLE Watch') }, 'APPLE Watch'],
-  ['what was typed', { brand: apple, typedName: ' Charger ' }, 'Charger'],
-])(
-  'the description of old goods is %s, and pieces are rounded down to whole numbers',
-  (_, draft, description) => {
-    const line = { ...emptyGoodsDraft, ...draft, qty: '2.7', rate: '99.5' }
-    expect(parseGoodsLine(line)).toEqual({ description, qty: 2, rate: 99.5 })
-    expect(parseGoodsLine({ ...line, qty: '0.9' })).toBeUndefined()
-    expect(parseGoodsLine({ ...line, rate: '' })).toBeUndefined()
-    // A number field passes on such values if it can't read its text as a number.
-    for (const unread of [{ rate: '15.000?' }, { qty: 'two' }])
-      expect(parseGoodsLine({ ...line, ...unread })).toBeUndefined()
-  },
-)
+  ['the brand followed by the model', { brand: apple, model: model('iPhone 13') }, 'Apple iPhone 13'],
+  [
+    'only the model if its name starts with the brand',
+    { brand: apple, model: model('APPLE Watch') },
+    'APPLE Watch',
+  ],
+  ['the typed name without surrounding spaces', { brand: apple, typedName: ' Charger ' }, 'Charger'],
+])('the description of old goods is %s, and pieces are rounded down', (_, draft, description) => {
+  const line = { ...emptyGoodsDraft, ...draft, qty: '2.7', rate: '99.5' }
+  expect(parseGoodsLine(line)).toEqual({ description, qty: 2, rate: 99.5 })
+  expect(parseGoodsLine({ ...line, qty: '0.9' })).toBeUndefined()
+  expect(parseGoodsLine({ ...line, rate: '' })).toBeUndefined()
+  // A number field passes on such values if it can't read its text as a number.
+  for (const unread of [{ rate: '15.000?' }, { qty: 'two' }])
+    expect(parseGoodsLine({ ...line, ...unread })).toBeUndefined()
+})
 
 test('the goods offered for an old balance match the shop’s trade lines', () => {
   const lines = { mobiles: false, laptops: false, accessories: true, devices: false }

@@ -42,19 +42,19 @@ describe('the payment method', () => {
   })
 
   test.each([
-    ['cash', draft({ bank: 'HBL' }), undefined],
+    ['no bank for cash', draft({ bank: 'HBL' }), undefined],
     [
-      'online, its reference only where one was typed',
+      'no blank reference for an online payment',
       draft({ method: 'online', bank: 'Raast', reference: '  ' }),
       { method: 'online', bank: 'Raast' },
     ],
     [
-      'a cheque without a date',
+      'no blank date for a cheque',
       draft({ method: 'cheque', bank: 'HBL', reference: ' 0042 ' }),
       { method: 'cheque', bank: 'HBL', reference: '0042' },
     ],
     [
-      'money from abroad, with what is known of it',
+      'no blank fields and no fee of 0 for a remittance',
       { ...abroad, fee: '0' },
       {
         method: 'remittance',
@@ -65,16 +65,16 @@ describe('the payment method', () => {
         sender_name: 'Akram',
       },
     ],
-  ])('is sent as %s', (_, value, details) => {
+  ])('is complete, and is sent only with the details that apply: %s', (_, value, details) => {
     expect(paymentDraftComplete(value)).toBe(true)
     expect(paymentDetailsOf(value)).toEqual(details)
   })
 
   test.each([
-    ['online without a bank', draft({ method: 'online' })],
-    ['a cheque without its number', draft({ method: 'cheque', bank: 'HBL', reference: ' ' })],
-    ['money from abroad from nobody', { ...abroad, sender: '  ' }],
-    ['money from abroad without a rate', { ...abroad, rate: '' }],
+    ['an online payment without a bank', draft({ method: 'online' })],
+    ['a cheque without a number', draft({ method: 'cheque', bank: 'HBL', reference: ' ' })],
+    ['a remittance without a sender', { ...abroad, sender: '  ' }],
+    ['a remittance without an exchange rate', { ...abroad, rate: '' }],
   ])('is not complete: %s', (_, value) => expect(paymentDraftComplete(value)).toBe(false))
 
   test('the rupees of a payment from abroad are rounded to whole paisa', () =>
@@ -135,18 +135,28 @@ describe('a payment', () => {
   const a = bill('a', 6000)
   const b = bill('b', 7000)
   test.each([
-    ['pays the bills in their order', { allocations: [a, b] }, '10000', { a: 6000, b: 4000 }],
-    ['leaves out the bills that it does not reach', { allocations: [a, b] }, '3000', { a: 3000 }],
+    ['pays several bills in the given order', { allocations: [a, b] }, '10000', { a: 6000, b: 4000 }],
     [
-      'pays a bill named twice once',
+      'is not allocated to a bill if the bills before it use up the amount',
+      { allocations: [a, b] },
+      '3000',
+      { a: 3000 },
+    ],
+    [
+      'is allocated once to a bill that is listed twice, with the sum of both amounts',
       { allocations: [bill('a', 2000), bill('a', 1500.5)] },
       '',
       { a: 3500.5 },
     ],
-    ['pays no more than is left on a bill', { allocations: [bill('a', 4000)] }, '5000', { a: 4000 }],
-    ['pays the rest of a taxed bill to the paisa', { allocations: [bill('a', 678.24)] }, '', { a: 678.24 }],
-    ['is set against nothing when told so', { noAllocation: true }, '500', {}],
-    ['is left to the server without a bill', {}, '500', undefined],
+    [
+      'is allocated to a bill only up to the unpaid amount',
+      { allocations: [bill('a', 4000)] },
+      '5000',
+      { a: 4000 },
+    ],
+    ['pays an unpaid amount to the exact paisa', { allocations: [bill('a', 678.24)] }, '', { a: 678.24 }],
+    ['has an empty allocation list if allocation is turned off', { noAllocation: true }, '500', {}],
+    ['without a bill leaves the allocation to the server', {}, '500', undefined],
   ])('%s', async (_, props, amount, expected) => {
     await show(props)
     if (amount) write('Amount', amount)
@@ -160,7 +170,7 @@ describe('a payment', () => {
 
   test.each([
     ['a bill', [bill('a', 15_000)], '2,000', '13,000'],
-    ['one bill of several', [bill('a', 9_000, { held: 2_000 })], '2,000', '7,000'],
+    ['one of several bills', [bill('a', 9_000, { held: 2_000 })], '2,000', '7,000'],
     ['two bills', [bill('a', 9_000, { held: 2_000 }), bill('b', 500, { held: 500 })], '2,500', '7,000'],
   ])(
     'for %s shows the party’s money that the shop already holds, and starts with the unpaid amount',

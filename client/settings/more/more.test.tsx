@@ -29,7 +29,7 @@ test.each([
   { shop: 'without branches', has: { shops: ['shop'] }, lacks: ['transfer.title'] },
   { shop: 'without accessories', has: { modules: [] }, lacks: ['more.accessories'] },
   {
-    shop: 'of accessories alone',
+    shop: 'that sells only accessories',
     has: { modules: ['no_mobiles', 'accessories'] },
     lacks: [
       'more.exchange',

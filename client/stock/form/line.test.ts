@@ -23,7 +23,7 @@ type Case = { rule: string; line: Partial<DeviceFormLine> }
 
 test.each<Case & { sent: object }>([
   {
-    rule: 'a box pack has no wear and no lock check',
+    rule: 'no grade or lock check if box-packed',
     line: {
       condition: 'box_pack',
       battery_health: '90',
@@ -34,7 +34,7 @@ test.each<Case & { sent: object }>([
     sent: { battery_health: null, grade: null, lock_checks: null, lock_checked: false },
   },
   {
-    rule: 'a watch without SIM has no IMEI, memory or PTA status',
+    rule: 'no IMEI for a watch without a SIM',
     line: {
       category: 'watch',
       imei2: second,
@@ -55,39 +55,49 @@ test.each<Case & { sent: object }>([
     },
   },
   {
-    rule: 'an iPhone has its region, and 0 is a number',
+    rule: 'an iPhone’s region and battery cycles',
     line: { model_name: 'iPhone 15', region_code: 'LL/A', battery_cycles: '0', sim_time_months: '0' },
     sent: { cellular: null, region_code: 'LL/A', battery_cycles: 0, sim_time_months: 0 },
   },
   {
-    rule: 'other brands have no region or cycles',
+    rule: 'no region or battery cycles on Android',
     line: { region_code: 'LL/A', sim_type: 'physical', battery_cycles: '9' },
     sent: { region_code: null, sim_type: null, battery_cycles: null },
   },
   {
-    rule: 'specs and locks of another category stay behind',
+    rule: 'no specs or locks of other categories',
     line: { specs: { cpu: 'M1' }, lock_checks: { bios: 'not_cleared' } },
     sent: { specs: null, lock_checks: null },
   },
-])('$rule', ({ line, sent }) => expect(deviceLinePayload(aLine(line)).device).toMatchObject(sent))
+])('a unit is saved only with the fields that apply: $rule', ({ line, sent }) =>
+  expect(deviceLinePayload(aLine(line)).device).toMatchObject(sent),
+)
 
 test.each<Case & { edit?: boolean; waits: string[] }>([
-  { rule: 'a cost of 0 will do', line: { cost: '0' }, waits: [] },
-  { rule: 'asking the cost will do', line: { asking_price: '40000' }, waits: [] },
-  { rule: 'asking less will not', line: { asking_price: '39999' }, waits: ['stock.asking'] },
-  { rule: 'an IMEI has 15 digits', line: { imei1: '35693803564380' }, waits: ['stock.imei'] },
-  { rule: 'a laptop may lack its serial', line: { category: 'laptop' }, waits: [] },
-  { rule: 'but not have a bad one', line: { category: 'laptop', serial: 'AB' }, waits: ['devcat.serial'] },
-  { rule: 'a Wi-Fi tablet needs one', line: { category: 'tablet' }, waits: ['devcat.serial'] },
-  { rule: 'a patch is told', line: { condition: 'patched' }, waits: ['stock.patchDetails'] },
-  { rule: 'no battery is at 150', line: { battery_health: '150' }, waits: ['devx.battery'] },
+  { rule: 'a cost of 0 is valid', line: { cost: '0' }, waits: [] },
+  { rule: 'an asking price equal to cost is valid', line: { asking_price: '40000' }, waits: [] },
+  { rule: 'an asking price below cost is invalid', line: { asking_price: '39999' }, waits: ['stock.asking'] },
+  { rule: 'an IMEI with 14 digits is invalid', line: { imei1: '35693803564380' }, waits: ['stock.imei'] },
+  { rule: 'a laptop needs no serial number', line: { category: 'laptop' }, waits: [] },
   {
-    rule: 'a hidden field holds nothing back',
+    rule: 'a laptop’s 2-letter serial is invalid',
+    line: { category: 'laptop', serial: 'AB' },
+    waits: ['devcat.serial'],
+  },
+  { rule: 'a Wi-Fi tablet needs a serial number', line: { category: 'tablet' }, waits: ['devcat.serial'] },
+  {
+    rule: 'a patched phone needs patch details',
+    line: { condition: 'patched' },
+    waits: ['stock.patchDetails'],
+  },
+  { rule: 'a battery health of 150 is invalid', line: { battery_health: '150' }, waits: ['devx.battery'] },
+  {
+    rule: 'a hidden field is not validated',
     line: { battery_health: '150', condition: 'box_pack' },
     waits: [],
   },
-  { rule: 'a locked phone without IMEI can be edited', line: { imei1: '', cost: '' }, edit: true, waits: [] },
-  { rule: 'and so can a Wi-Fi tablet', line: { category: 'tablet' }, edit: true, waits: [] },
+  { rule: 'a phone without IMEI can be edited', line: { imei1: '', cost: '' }, edit: true, waits: [] },
+  { rule: 'a tablet without serial can be edited', line: { category: 'tablet' }, edit: true, waits: [] },
 ])('validation before saving: $rule', ({ line, edit = false, waits }) => {
   expect(
     listInvalidFields(aLine(line), {

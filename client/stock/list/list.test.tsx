@@ -201,13 +201,13 @@ test('the stock search also finds accessories, even if no unit matches', async (
 
 test.each([
   {
-    found: 'the person who was typed, not the one phone that he sold',
+    found: 'nothing opens for a phone and a party',
     devices: 1,
     people: 1,
     page: undefined,
   },
-  { found: 'the only phone', devices: 1, people: 0, page: '/stock/unit' },
-  { found: 'the only person', devices: 0, people: 1, page: '/parties/rana' },
+  { found: 'the only phone opens', devices: 1, people: 0, page: '/stock/unit' },
+  { found: 'the only party opens', devices: 0, people: 1, page: '/parties/rana' },
 ])(
   'in the stock search, Enter opens a result only if it is the only one: $found',
   async ({ devices, people, page }) => {

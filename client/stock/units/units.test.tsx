@@ -20,28 +20,32 @@ const corrected = (to?: number): Entry => ({ type: 'corrected', data: { field: '
 const opening: Entry = { type: 'purchased', document_type: 'opening_stock' }
 
 test.each<{ story: string; entries: Entry[]; price?: number; sold?: true; untouched?: true }>([
-  { story: 'corrected twice', entries: [bought(100), corrected(90), corrected(95)], price: 95 },
-  { story: 'bought again', entries: [bought(100), corrected(90), { type: 'sold' }, bought(70)], price: 70 },
+  { story: 'with two cost corrections', entries: [bought(100), corrected(90), corrected(95)], price: 95 },
   {
-    story: 'sold and returned',
+    story: 'that was sold and bought again',
+    entries: [bought(100), corrected(90), { type: 'sold' }, bought(70)],
+    price: 70,
+  },
+  {
+    story: 'that was sold and returned',
     entries: [bought(100), { type: 'sold' }, { type: 'sale_returned' }],
     price: 100,
     sold: true,
   },
-  { story: 'read by a salesman', entries: [bought(), corrected()] },
+  { story: 'with prices hidden from a salesman', entries: [bought(), corrected()] },
   {
-    story: 'only checked',
+    story: 'of old stock with an ID check',
     entries: [{ type: 'barcode_assigned' }, opening, { type: 'verified' }],
     untouched: true,
   },
-  { story: 'noted on', entries: [opening, { type: 'note' }] },
+  { story: 'of old stock with a user’s note', entries: [opening, { type: 'note' }] },
   {
-    story: 'sold by mistake, the sale deleted',
+    story: 'of old stock whose sale was deleted',
     entries: [opening, { type: 'note', document_type: 'invoice_void' }],
     untouched: true,
   },
 ])(
-  'purchase price, sale and old-stock state are read from the history of a unit that was $story',
+  'purchase price, sale and old-stock state are read from the history of a unit $story',
   ({ entries, price = null, sold = false, untouched = false }) => {
     const history = entries.map((entry, seq) => aRecord(DeviceHistoryEntry, { ...entry, seq }))
     expect([

@@ -69,8 +69,8 @@ test.each([
 })
 
 test.each([
-  ['on top of its prices', 10_000, 'SubtotalRs. 10,000Sales taxRs. 1,800TotalRs. 11,800Paid'],
-  ['inside its prices', 11_800, 'SubtotalRs. 11,800TotalRs. 11,800includes taxRs. 1,800Paid'],
+  ['added to the prices', 10_000, 'SubtotalRs. 10,000Sales taxRs. 1,800TotalRs. 11,800Paid'],
+  ['included in the prices', 11_800, 'SubtotalRs. 11,800TotalRs. 11,800includes taxRs. 1,800Paid'],
 ])('the subtotal and tax on a sale’s page match its total if the tax is %s', async (_, subtotal, sums) => {
   mockServer({ 'GET /sales/:id': aBill({ subtotal, tax_amount: 1_800, total: 11_800 }) })
   await open('/sales/1')
@@ -116,8 +116,8 @@ test('a sale shows identical phones as one expandable row, and the returned ones
 })
 
 test.each([
-  ['by a discount', Array(10).fill(39_000), 'Galaxy A1510 × 39,000Rs. 390,000'],
-  ['and not all by as much', [39_001, ...Array(9).fill(39_000)], 'Galaxy A15× 10Rs. 390,001'],
+  ['by equal amounts', Array(10).fill(39_000), 'Galaxy A1510 × 39,000Rs. 390,000'],
+  ['by different amounts', [39_001, ...Array(9).fill(39_000)], 'Galaxy A15× 10Rs. 390,001'],
 ])(
   'purchased phones whose price was reduced %s are shown with their reduced price',
   async (_, costs, row) => {

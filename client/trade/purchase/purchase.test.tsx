@@ -45,46 +45,54 @@ const edited = (purchased_at = '') => ({
 
 describe('the purchase request', () => {
   test.each<[string, Partial<PurchaseDraft>, object]>([
-    ['leaves out a line without words', { misc: [typed(' ', '5')] }, { paid: 2000, misc: [] }],
+    ['leaves out a line without a description', { misc: [typed(' ', '5')] }, { paid: 2000, misc: [] }],
     [
-      'pays for the one piece of an empty quantity',
+      'counts one piece if the quantity is empty',
       { misc: [typed('Bag', '')] },
       { paid: 2000.1, misc: [{ qty: 1 }] },
     ],
-    ['counts in whole paisa', { devices: [], misc: [typed('Bag', '3')] }, { paid: 0.3 }],
     [
-      'says that boxes were bought, not pieces',
+      'has no floating-point error in the amount paid',
+      { devices: [], misc: [typed('Bag', '3')] },
+      { paid: 0.3 },
+    ],
+    [
+      'sends the quantity in boxes if the item was bought in boxes',
       { misc: [{ ...typed('Cable', '2'), accessory_id: 'cable', unit: 'box', sizes: { box: 20 } }] },
       { misc: [{ qty: 2, unit: 'box' }] },
     ],
     [
-      'takes an earlier time from the clock of the shop',
+      'converts an earlier purchase time from Pakistan time to UTC',
       { earlier: true, when: '2025-03-07T02:30' },
       { purchased_at: '2025-03-06T21:30:00.000Z' },
     ],
-    ['pays only the freight beyond a whole discount', { discount: '9000', extraCosts: '50' }, { paid: 50 }],
+    [
+      'pays only the extra costs if the discount is higher than the price',
+      { discount: '9000', extraCosts: '50' },
+      { paid: 50 },
+    ],
     ['pays no more than the total', { payment: udhaar, paidNow: '3000' }, { paid: 2000 }],
     [
-      'of an edit pays the new total of a bill that was paid in cash',
+      'of an edited cash purchase pays the new total',
       { replaces: edited(), paidNow: '1500' },
       { paid: 2000 },
     ],
     [
-      'says how a part was paid',
+      'contains the payment details of the part that is paid now',
       { payment: udhaar, paidNow: '5', partPay: online },
       { payment: { bank: 'JazzCash' } },
     ],
   ])('%s', (_, changes, sent) => expect(toPurchaseRequest(aDraft(changes))).toMatchObject(sent))
 
   test.each<[string, Partial<PurchaseDraft>]>([
-    ['a total of nothing', { discount: '2000' }],
-    ['no pieces', { misc: [typed('Bag', '0')] }],
-    ['more paid than it comes to', { payment: udhaar, paidNow: '3000' }],
-    ['a price without words', { misc: [typed('Bag', '1'), typed('', '1')] }],
-    ['no bank', { payment: newPaymentDraft('online') }],
-    ['no time', { earlier: true, when: '' }],
-    ['a time to come', { earlier: true, when: '2999-01-01T10:00' }],
-    ['an edit without its reason', { replaces: edited(), reason: ' ab ' }],
+    ['a total of 0', { discount: '2000' }],
+    ['a quantity of 0', { misc: [typed('Bag', '0')] }],
+    ['more paid than the total', { payment: udhaar, paidNow: '3000' }],
+    ['a price without a description', { misc: [typed('Bag', '1'), typed('', '1')] }],
+    ['an online payment without a bank', { payment: newPaymentDraft('online') }],
+    ['an earlier purchase without a time', { earlier: true, when: '' }],
+    ['a purchase time in the future', { earlier: true, when: '2999-01-01T10:00' }],
+    ['an edit whose reason is too short', { replaces: edited(), reason: ' ab ' }],
   ])('has one validation error with %s', (_, changes) =>
     expect(listInvalidFields(aDraft(changes))).toHaveLength(1),
   )
@@ -434,8 +442,8 @@ describe('the purchase wizard', () => {
   })
 
   test.each([
-    ['a shop of phones asks for the phone', undefined, "Maker's barcode (optional)"],
-    ['a shop of accessories for the item', ['no_mobiles', 'accessories'], 'Name'],
+    ['a phone shop opens the form for a phone', undefined, "Maker's barcode (optional)"],
+    ['an accessory shop opens the form for an item', ['no_mobiles', 'accessories'], 'Name'],
   ])('adds scanned items to the bill; for an unknown code, %s', async (_, modules, asked) => {
     installScanListener()
     const item = {

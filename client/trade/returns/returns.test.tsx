@@ -66,67 +66,67 @@ test.each<{
   sent: unknown[]
   balance: number
 }>([
-  { rule: 'gives back what was charged, not the list price', sent: ['refund', 10_000, 0], balance: 0 },
+  { rule: 'refunds the price after discount, not the list price', sent: ['refund', 10_000, 0], balance: 0 },
   {
-    rule: 'keeps what the credit was lowered by',
+    rule: 'refunds the price minus the cut',
     draft: { credit: '9000' },
     sent: ['refund', 9000, 1000],
     balance: 0,
   },
   {
-    rule: 'hands back nothing that was not paid',
+    rule: 'refunds nothing if the customer still owes more than the price',
     sale: { balance_due: 12_000 },
     sent: ['credit'],
     balance: 2000,
   },
   {
-    rule: 'leaves a cut on udhaar owed',
+    rule: 'leaves the cut as udhaar if the phone is still unpaid',
     sale: { balance_due: 10_000 },
     draft: { credit: '9000' },
     sent: ['income', 0, 1000],
     balance: 1000,
   },
   {
-    rule: 'keeps all in the khata',
+    rule: 'is credited in full if the user chooses the khata instead of a refund',
     draft: { source: 'khata', refund: '500' },
     sent: ['credit'],
     balance: -10_000,
   },
   {
-    rule: 'keeps the rest as a cut',
+    rule: 'adds an unrefunded remainder to the cut',
     draft: { credit: '9000', refund: '8000' },
     sent: ['refund', 8000, 2000],
     balance: 0,
   },
   {
-    rule: 'owes the rest',
+    rule: 'credits an unrefunded remainder to the khata if the user chooses that',
     draft: { refund: '8000', remainderTo: 'khata' },
     sent: ['refund', 8000, 0],
     balance: -2000,
   },
   {
-    rule: 'refunds no more than was paid',
+    rule: 'refunds no more than the customer has paid',
     sale: { balance_due: 4000 },
     draft: { refund: '99999' },
     sent: ['refund', 6000, 0],
     balance: 0,
   },
   {
-    rule: 'has no khata for a walk-in',
+    rule: 'uses no khata if the customer is a walk-in',
     sale: { party_id: null },
     draft: { source: 'khata', remainderTo: 'khata', credit: '1', refund: '9000' },
     sent: ['refund', 9000, 1000],
     balance: 0,
   },
   {
-    rule: 'hands out whole rupees of a taxed line, also where more is typed',
+    rule: 'refunds whole rupees if the price with tax contains paisa, even if more is typed',
     sale: { lines: [{ ...phone, net_total: 1059.26 }] },
     draft: { refund: '1060' },
     sent: ['refund', 1059, 0.26],
     balance: 0,
   },
   {
-    rule: 'is corrected from the bill as it stood without it',
+    rule: 'that is edited is recalculated with the amount owed before the return',
     draft: { correctedReturn: cableBack, selectedIds: ['cable'] },
     // The customer had paid 300.10 of the cable's price. Refunds are paid in whole rupees.
     sent: ['refund', 300, 0.1],
@@ -435,8 +435,11 @@ const boughtFifty = aRecord(Purchase, { id: 'lot', lines: fifty.map((line) => aR
 
 test.each([
   { where: 'the return page', screen: <ReturnWizard />, address: '/return/new?invoice=bill' },
-  { where: 'a sale', screen: <QuickReturnSheet sale={soldFifty} onClose={() => {}} /> },
-  { where: 'a purchase', screen: <SellerReturnSheet open purchase={boughtFifty} onClose={() => {}} /> },
+  { where: 'the return sheet of a sale', screen: <QuickReturnSheet sale={soldFifty} onClose={() => {}} /> },
+  {
+    where: 'the return sheet of a purchase',
+    screen: <SellerReturnSheet open purchase={boughtFifty} onClose={() => {}} />,
+  },
 ])(
   'if a bill has fifty phones, scanning on $where selects only the scanned phones for the return',
   async ({ screen: page, address }) => {

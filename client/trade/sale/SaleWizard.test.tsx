@@ -174,20 +174,20 @@ test.each([
     '/return/new?device=a15',
   ],
   [
-    'an item that is out',
+    'an item that is out of stock',
     found({ item: { ...cable, qty: 0 } }),
     'No stock left of this item',
     'Add it',
     '/purchase/new?code=A%2F1234',
   ],
   [
-    'an item that is kept for others',
+    'an item whose pieces are all reserved',
     found({ item: { ...cable, qty: 2 } }),
     'All pieces of this item are reserved',
     'Add it',
     '/purchase/new?code=A%2F1234',
   ],
-  ['a failed look-up', refusal(500), 'Item not found', 'Add it', '/purchase/new?code=A%2F1234'],
+  ['an item whose lookup fails', refusal(500), 'Item not found', 'Add it', '/purchase/new?code=A%2F1234'],
 ])(
   'a scan of %s adds nothing to the bill, shows the reason and offers the next step',
   async (_, answer, note, way, address) => {
@@ -536,12 +536,12 @@ test.each<{ allowed: string; bill: Partial<SaleDraft>; now: MockAnswers }>([
     now: { 'GET /devices/:id': aUnit({ asking_price: 44_000 }) },
   },
   {
-    allowed: 'a lower price of an item',
+    allowed: 'a lower minimum price',
     bill: { misc: [{ ...cheapCable, accessory_id: 'cable' }] },
     now: { 'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, min_price: 200 }) },
   },
   {
-    allowed: 'any price',
+    allowed: 'sales below the asking price',
     bill: { lines: [cheap] },
     now: {
       'GET /shops/current': shopSettings({ sale_rules: { below_asking: 'allow', asking_change: 'manager' } }),
@@ -719,28 +719,28 @@ test.each<{
 }>([
   { change: 'nothing', sends: { party_id: 'ali', paid: 42_000 } },
   {
-    change: 'a higher price',
+    change: 'the price to 46,000',
     type: ['Sold for (Rs)', '46000'],
     sends: { party_id: 'ali', paid: 42_000 },
     open: '1,000',
   },
   {
-    change: 'another customer',
+    change: 'the customer',
     taps: ['Change', /^Sana/],
     sends: { party_id: 'sana', paid: 42_000 },
     open: '3,000',
   },
   {
-    change: 'another method',
+    change: 'the payment method to online',
     taps: ['Online', 'Easypaisa'],
     sends: { paid: 42_000, payment: { method: 'online', bank: 'Easypaisa' } },
   },
   {
-    change: 'the method "Cash"',
+    change: 'nothing and only selects "Cash" again',
     taps: ['Cash'],
     sends: { paid: 42_000 },
   },
-  { change: 'what he has paid now', type: ['Paid now (if any)', '45000'], sends: { paid: 45_000 } },
+  { change: 'the amount paid now', type: ['Paid now (if any)', '45000'], sends: { paid: 45_000 } },
 ])(
   'an edit that changes $change books only money that was really paid, and shows no change to give back',
   async ({ type, taps = [], sends, open: unpaid }) => {

@@ -43,30 +43,30 @@ const editOf = (party: Party, paidOnKhata: number): SaleEdit => ({
 
 test.each<[string, Partial<SaleDraft>, object, object?]>([
   [
-    'takes 18 where the shop has no rate',
+    'is taxed at 18 % if the shop has set no tax rate',
     { taxOn: true },
     { rate: 18, total: 53_100, isTaxOnTop: true },
     { tax_rate: 0 },
   ],
-  ['takes the shop’s rate while none is typed', { taxOn: true }, { tax: 4_500 }, { tax_rate: 10 }],
+  ['is taxed at the shop’s rate if no rate is typed', { taxOn: true }, { tax: 4_500 }, { tax_rate: 10 }],
   [
-    'has no tax at a typed 0',
+    'has no tax if the typed rate is 0, even on items with their own rate',
     { taxOn: true, taxRate: '0', misc: [cable({ tax_rate: 18 })] },
     { total: 46_000 },
   ],
   [
-    'leaves out a phone that was taxed at import',
+    'has no tax on phones that were taxed at import',
     { taxOn: true, lines: [phone('50000')], misc: [cable()], discount: '500' },
     { tax: 178.24, total: 50_678.24 },
     { phones_tax_at_import: true },
   ],
   [
-    'adds nothing to a price that holds its tax',
+    'adds no tax to a price that includes tax',
     { taxOn: true, lines: [], misc: [cable({ unit_price: '11800', tax_rate: 18, tax_inclusive: true })] },
     { tax: 1_800, total: 11_800, isTaxOnTop: false },
   ],
   [
-    'shows which price its discount takes too low',
+    'shows which price is too low because of the discount',
     {
       lines: [phone('45000', { asking_price: 45_000 }), phone('44000', { asking_price: 40_000 })],
       misc: [cable({ min_price: 900 })],
@@ -75,70 +75,82 @@ test.each<[string, Partial<SaleDraft>, object, object?]>([
     { amountsBelowLimit: [450, 0, 0], isBelowLimitByDiscount: true },
   ],
   [
-    'is not under by its discount where the price is under already',
+    'doesn’t blame a discount if the typed price itself is too low',
     { lines: [phone('44000', { asking_price: 45_000 })] },
     { amountsBelowLimit: [1000], isBelowLimitByDiscount: false },
   ],
-  ['is paid no more than its total', { payment: udhaar, paidNow: '50000' }, { paid: 45_000, unpaid: 0 }],
   [
-    'leaves the rest of a remittance on udhaar',
+    'books no more than its total as paid',
+    { payment: udhaar, paidNow: '50000' },
+    { paid: 45_000, unpaid: 0 },
+  ],
+  [
+    'leaves the rest as udhaar if a remittance is less than the total',
     { payment: abroad('430') },
     { paid: 43_000, unpaid: 2_000, advance: 0 },
   ],
-  ['keeps what a remittance holds above it', { payment: abroad('460') }, { paid: 45_000, advance: 1_000 }],
   [
-    'on installments has what came from abroad as its advance, whatever was typed before',
+    'books the part of a remittance above the total as an advance',
+    { payment: abroad('460') },
+    { paid: 45_000, advance: 1_000 },
+  ],
+  [
+    'on installments uses the remittance as the amount paid now, and ignores a typed amount',
     { lines: [phone('60000')], inst: plan(), paidNow: '5000', payment: abroad('150') },
     { paid: 15_000, unpaid: 45_000, monthly: 7_500 },
   ],
   [
-    'that holds paisa is covered by its whole rupees',
+    'of Rs. 1,060.82 can be paid with Rs. 1,060 in cash',
     { lines: [], misc: [cable({ unit_price: '899' })], taxOn: true, cashGiven: '1060' },
     { total: 1060.82, isCashShort: false, changeToGive: 0 },
   ],
   [
-    'that holds paisa gives none back',
+    'of Rs. 1,060.82 gives change in whole rupees',
     { lines: [], misc: [cable({ unit_price: '899' })], taxOn: true, cashGiven: '1100' },
     { total: 1060.82, changeToGive: 39 },
   ],
   [
-    'gives no change for too little cash',
+    'gives no change if the cash is less than the total',
     { cashGiven: '44000' },
     { tenderedCash: undefined, changeToGive: 0 },
   ],
   [
-    'keeps no more of the change than is owed',
+    'uses the change to pay no more than the customer’s old udhaar',
     { party, cashGiven: '45800', toKhata: true },
     { changeToGive: 300, changeToKhata: 500 },
   ],
   [
-    'is paid in part by the money that the shop holds, and gives change for cash above the rest',
+    'is partly paid by the customer’s free money, and gives change for cash above the remaining amount',
     { party: ahead, fromKhata: true, discount: '400', cashGiven: '42000' },
     { paid: 41_600, fromKhata: 3_000, unpaid: 0, changeToGive: 400 },
   ],
-  ['leaves that money alone where all of it is taken', { party: ahead, fromKhata: false }, { paid: 45_000 }],
   [
-    'takes nothing where that money is more than its total',
+    'doesn’t use the customer’s free money if the user collects the whole total',
+    { party: ahead, fromKhata: false },
+    { paid: 45_000 },
+  ],
+  [
+    'needs no payment if the customer’s free money covers the total',
     { party: aParty({ balance: -70_000 }), fromKhata: true },
     { paid: 0, fromKhata: 45_000 },
   ],
   [
-    'leaves on udhaar what that money doesn’t cover',
+    'leaves as udhaar what the payment and the customer’s free money don’t cover',
     { party: ahead, payment: udhaar, paidNow: '5000' },
     { paid: 5_000, fromKhata: 3_000, unpaid: 37_000 },
   ],
   [
-    'counts that money again where it had paid the edited bill',
+    'that is edited keeps the free money that has already paid a part of the bill',
     { party: aParty(), payment: udhaar, paidNow: '42000', replaces: editOf(aParty(), 3_000) },
     { freeMoney: 3_000, unpaid: 0 },
   ],
   [
-    'counts none of it where it was another customer’s',
+    'that is edited doesn’t use the old customer’s free money for a new customer',
     { party: aParty({ id: 'sana' }), payment: udhaar, paidNow: '42000', replaces: editOf(aParty(), 3_000) },
     { freeMoney: 0, unpaid: 3_000 },
   ],
   [
-    'rounds a month up to the rupee',
+    'rounds the monthly installment up to whole rupees',
     { lines: [phone('60000')], inst: plan(), paidNow: '10000' },
     { monthly: 8_334 },
   ],
@@ -157,58 +169,69 @@ const onPlan = (monthly: string) => ({
 
 test.each<[string, Partial<SaleDraft>, string | undefined, Role?]>([
   ['in cash to a walk-in', {}, undefined],
-  ['without a buyer', { walkIn: false }, 'customer'],
+  ['for which neither a customer nor "walk-in" is selected', { walkIn: false }, 'customer'],
   ['on udhaar to a walk-in', { payment: udhaar }, 'customer'],
   ['on udhaar to a customer', { payment: udhaar, party }, undefined],
-  ['in cash to somebody whose money the shop holds', { party: ahead }, 'held'],
-  ['that says how much of it is taken', { party: ahead, fromKhata: false }, undefined],
-  ['on udhaar to somebody whose money the shop holds', { party: ahead, payment: udhaar }, undefined],
-  ['with money from abroad left over and no khata for it', { payment: abroad('460') }, 'customer'],
+  ['in cash without a choice about the customer’s free money', { party: ahead }, 'held'],
+  ['in cash that leaves the customer’s free money unused', { party: ahead, fromKhata: false }, undefined],
+  ['on udhaar to a customer with free money', { party: ahead, payment: udhaar }, undefined],
+  ['to a walk-in whose remittance is higher than the total', { payment: abroad('460') }, 'customer'],
   ['with a negative amount paid', { payment: udhaar, party, paidNow: '-5' }, 'payment'],
   ['on udhaar with more paid than its total', { payment: udhaar, party, paidNow: '200000' }, 'payment'],
-  ['by transfer without its bank', { payment: newPaymentDraft('online') }, 'payment'],
+  ['by online transfer without a bank', { payment: newPaymentDraft('online') }, 'payment'],
   ['with a negative discount', { discount: '-5' }, 'discount'],
-  ['that the discount eats up', { discount: '45000' }, 'discount'],
+  ['whose discount leaves nothing to pay', { discount: '45000' }, 'discount'],
   ['with a tax of 180 %', { taxOn: true, taxRate: '180' }, 'tax'],
-  ['with a unit without a price', { lines: [phone('')], misc: [cable()] }, 'lines'],
-  ['with an emptied quantity', { misc: [cable({ qty: '' })] }, 'lines'],
-  ['with a line without a name', { misc: [cable({ description: ' ' })] }, 'lines'],
-  ['with more than is in stock', { misc: [cable({ qty: '3', stock: 2 })] }, 'lines'],
+  ['with a phone without a price', { lines: [phone('')], misc: [cable()] }, 'lines'],
+  ['with an empty quantity', { misc: [cable({ qty: '' })] }, 'lines'],
+  ['with a line without a description', { misc: [cable({ description: ' ' })] }, 'lines'],
+  ['with more pieces than are in stock', { misc: [cable({ qty: '3', stock: 2 })] }, 'lines'],
   ['at a loss that nobody accepted', { lines: [phone('39000')] }, 'loss'],
-  ['at a loss by its discount', { lines: [phone('45000')], discount: '5001' }, 'loss', 'manager'],
+  ['at a loss caused by the discount', { lines: [phone('45000')], discount: '5001' }, 'loss', 'manager'],
   ['at a loss that a manager accepted', { lines: [phone('39000')], lossOk: true }, undefined, 'manager'],
-  ['at a loss by a salesman', { lines: [phone('39000')], lossOk: true }, 'loss', 'salesman'],
+  ['at a loss that a salesman accepted', { lines: [phone('39000')], lossOk: true }, 'loss', 'salesman'],
   [
-    'of a phone that is kept for another customer',
+    'of a phone that is reserved for another customer',
     { party, lines: [phone('45000', { reserved_party_id: 'sana' })] },
     'kept',
   ],
   [
-    'of a phone that is kept for this one',
+    'of a phone that is reserved for the buyer',
     { party, lines: [phone('45000', { reserved_party_id: 'ali' })] },
     undefined,
   ],
   [
-    'of a phone whose lock check failed',
+    'of a phone whose activation lock is still on',
     { lines: [phone('45000', { lock_checks: { activation: 'not_cleared' } })] },
     'kept',
   ],
-  ['before the ID check', { lines: pending }, 'check'],
-  ['that skips the ID check', { lines: pending, overrideReason: 'Known' }, undefined, 'salesman'],
-  ['of a flagged phone by a manager', { lines: flagged, overrideReason: 'Cleared' }, 'check', 'manager'],
-  ['of a flagged phone with two letters of a reason', { lines: flagged, overrideReason: ' ok ' }, 'check'],
-  ['of a flagged phone by the owner', { lines: flagged, overrideReason: 'Cleared' }, undefined],
-  ['whose plan leaves nothing for its last month', onPlan('10000'), 'plan'],
-  ['whose plan does', onPlan('9000'), undefined],
-])(
-  'validation of a sale %s finds the part to correct, if there is one',
-  (_, fields, part, role = 'owner') => {
-    const bill = aBill(fields)
-    expect(findUnfinishedPart(bill, calculateSaleFigures(bill), { role, allowsNegativeStock: false })).toBe(
-      part,
-    )
-  },
-)
+  ['of a phone with a pending ID check', { lines: pending }, 'check'],
+  [
+    'of a phone with a pending ID check and a reason for the sale',
+    { lines: pending, overrideReason: 'Known' },
+    undefined,
+    'salesman',
+  ],
+  [
+    'of a flagged phone by a manager with a reason',
+    { lines: flagged, overrideReason: 'Cleared' },
+    'check',
+    'manager',
+  ],
+  [
+    'of a flagged phone by the owner with a reason of two letters',
+    { lines: flagged, overrideReason: ' ok ' },
+    'check',
+  ],
+  ['of a flagged phone by the owner with a reason', { lines: flagged, overrideReason: 'Cleared' }, undefined],
+  ['whose installments leave nothing for the last month', onPlan('10000'), 'plan'],
+  ['whose installments leave an amount for the last month', onPlan('9000'), undefined],
+])('validation finds the part to correct, if any, in a sale %s', (_, fields, part, role = 'owner') => {
+  const bill = aBill(fields)
+  expect(findUnfinishedPart(bill, calculateSaleFigures(bill), { role, allowsNegativeStock: false })).toBe(
+    part,
+  )
+})
 
 // Fields that were filled in for another payment method, and are still in the draft.
 const typed = {
@@ -223,7 +246,7 @@ const online = { ...newPaymentDraft('online'), bank: 'HBL' }
 
 test.each<[string, Partial<SaleDraft>, object]>([
   ['cash', {}, { paid: 45_000, cash_tendered: 50_000, khata_adjust: 500 }],
-  ['a transfer', { payment: online }, { paid: 45_000, payment: { method: 'online', bank: 'HBL' } }],
+  ['online transfer', { payment: online }, { paid: 45_000, payment: { method: 'online', bank: 'HBL' } }],
   [
     'udhaar',
     { payment: udhaar, partPay: online },
@@ -237,14 +260,17 @@ test.each<[string, Partial<SaleDraft>, object]>([
       installments: expect.objectContaining({ months: 6, monthly: null, due_day: null, first_due: null }),
     },
   ],
-])('a sale by %s sends only the fields that belong to this payment method', (_, fields, money) => {
-  const bill = aBill({ ...typed, lossOk: true, ...fields })
-  const { devices, misc, ...sent } = toSaleRequest(bill, calculateSaleFigures(bill))
-  expect(sent).toEqual({
-    ...{ party_id: 'ali', discount: 0, tax_rate: 0, total: 45_000, below_cost_ok: false },
-    ...money,
-  })
-})
+])(
+  'a sale with the payment method %s sends only the fields that belong to this method',
+  (_, fields, money) => {
+    const bill = aBill({ ...typed, lossOk: true, ...fields })
+    const { devices, misc, ...sent } = toSaleRequest(bill, calculateSaleFigures(bill))
+    expect(sent).toEqual({
+      ...{ party_id: 'ali', discount: 0, tax_rate: 0, total: 45_000, below_cost_ok: false },
+      ...money,
+    })
+  },
+)
 
 test('a sale sends the new asking price of a phone, and which of its box items are given now or promised', () => {
   const acc = {

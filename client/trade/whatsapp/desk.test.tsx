@@ -17,9 +17,17 @@ const sale = parseEntryMessage('*SALE*\nPrice: 50,000')
 const payment = newPaymentDraft()
 
 test.each([
-  ['one in stock takes the price', [unit('a'), unit('b', { status: 'sold' }), null], ['50000']],
-  ['both IMEIs of one phone are one line', [unit('a'), unit('a')], ['50000']],
-  ['two keep their asking prices', [unit('a'), unit('b', { status: 'faulty' })], ['45000', '45000']],
+  [
+    'only the phone in stock is added to the bill, at the price in the message',
+    [unit('a'), unit('b', { status: 'sold' }), null],
+    ['50000'],
+  ],
+  ['a phone is added once if the message contains both its IMEIs', [unit('a'), unit('a')], ['50000']],
+  [
+    'two phones in stock keep their asking prices',
+    [unit('a'), unit('b', { status: 'faulty' })],
+    ['45000', '45000'],
+  ],
 ])('of the phones in a WhatsApp sale message, %s', (_, units, prices) => {
   const { lines } = toSaleDrafts(sale, filterUnitsInStock(units), null, { payment })
   expect(lines?.map(({ price }) => price)).toEqual(prices)
@@ -35,19 +43,39 @@ test('a purchase message opens a purchase from a dealer only if the seller is a 
 
 const [ali, namesake] = [aParty({ id: 'ali', name: 'Muhammad Ali' }), aParty({ id: 'other', name: 'M. Ali' })]
 test.each([
-  ['a number that is not his', [{ ...ali, phone: '03001234567' }], '03009999999', null],
-  ['his number, written otherwise', [{ ...ali, phone: '+92 300-1234567' }], '03001234567', 'ali'],
-  ['a number, while none of his is saved', [{ ...ali, phone: null }], '03009999999', 'ali'],
-  ['the name alone, which another has too', [ali, { ...ali, id: 'twin' }], undefined, null],
   [
-    'the name alone, which another has in Urdu',
+    'the party’s name and a different phone number selects nobody',
+    [{ ...ali, phone: '03001234567' }],
+    '03009999999',
+    null,
+  ],
+  [
+    'the party’s name and his phone number in another format selects him',
+    [{ ...ali, phone: '+92 300-1234567' }],
+    '03001234567',
+    'ali',
+  ],
+  [
+    'the party’s name and a phone number selects him if he has no saved number',
+    [{ ...ali, phone: null }],
+    '03009999999',
+    'ali',
+  ],
+  ['a name that two parties have selects nobody', [ali, { ...ali, id: 'twin' }], undefined, null],
+  [
+    'a name that another party has in Urdu selects nobody',
     [ali, { ...ali, id: 'urdu', name: 'محمد علی' }],
     undefined,
     null,
   ],
-  ['a name that is saved in other letters alone', [{ ...ali, name: 'Mohammad Ali' }], undefined, null],
-  ['the name alone, and nobody else has all of it', [ali, namesake], undefined, 'ali'],
-])('a message with %s selects a party only if the match is certain: %s', (_, people, phone, meant) => {
+  [
+    'a name that is saved with another spelling selects nobody',
+    [{ ...ali, name: 'Mohammad Ali' }],
+    undefined,
+    null,
+  ],
+  ['a name that only one party has in full selects this party', [ali, namesake], undefined, 'ali'],
+])('a WhatsApp message with %s', (_, people, phone, meant) => {
   expect(findOnlyMatch(people, 'muhammad ali.', phone)?.id ?? null).toBe(meant)
 })
 
@@ -75,12 +103,12 @@ test('a party is found by his exact name in Urdu, and a manual choice stays unti
 })
 
 test.each([
-  ['his own name', 'Sohail', 'Sohail Butt'],
-  ['his name in Urdu', 'سہیل بٹ', 'Sohail Butt'],
-  ['what only friends call him', 'Sohail bhai', 'Sohail Butt'],
-  ['the name of his brother, who shares it', 'Sohaib Butt', undefined],
-  ['the name of somebody who is not saved', 'Waleed', undefined],
-])('a phone number with %s selects the number’s owner only if the name matches', async (_, name, meant) => {
+  ['its owner’s name selects him', 'Sohail', 'Sohail Butt'],
+  ['its owner’s name in Urdu selects him', 'سہیل بٹ', 'Sohail Butt'],
+  ['its owner’s first name with "bhai" (brother) selects him', 'Sohail bhai', 'Sohail Butt'],
+  ['the name of another party selects nobody', 'Sohaib Butt', undefined],
+  ['an unknown name selects nobody', 'Waleed', undefined],
+])('a WhatsApp message with a saved phone number and %s', async (_, name, meant) => {
   const [owner, brother] = [aParty({ name: 'Sohail Butt' }), aParty({ id: 'b', name: 'Sohaib Butt' })]
   mockServer({ 'GET /parties/by-phone/:phone': owner, 'GET /parties': [brother] })
   await openScreen(<WhatsAppPage />)

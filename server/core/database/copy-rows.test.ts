@@ -10,7 +10,7 @@ import { sql } from './database.ts'
 import { openDatabase } from './open-database.ts'
 
 test.runIf(process.env.TEST_DATABASE_URL)(
-  'a shop’s data is copied completely to a PostgreSQL server, and the shop can continue there',
+  'a shop’s records are copied to a PostgreSQL server, and the shop can continue there',
   { timeout: 300_000 },
   async () => {
     const DATA_DIR = await mkdtemp(join(tmpdir(), 'veltora-move-'))

@@ -106,24 +106,28 @@ test.each([
   ['a column', () => exportReport(owners, report([section(words('All'), [table(phones, [cost])])]))],
   ['a figure', () => exportReport(owners, report([figures([figure('money', 'Net profit', '', 1)])]))],
   ['a title', () => exportReport(owners, report([], { title: words('Profit and loss') }))],
-  ['a fact of a page', () => labelledValues(owners, [figure('percent', 'Margin', '', 1)])],
-  ['a line of a bill', () => billLineTable(owners, table(phones, [cost]))],
+  ['a labelled value on a page', () => labelledValues(owners, [figure('percent', 'Margin', '', 1)])],
+  ['a column in the lines of a bill', () => billLineTable(owners, table(phones, [cost]))],
 ])('%s that sounds like cost or profit but doesn’t say who may see it causes an error', (_, make) => {
   expect(make).toThrow('must say who may see it')
 })
 
 const id = '0f8fad5b-d9cb-469f-a165-70867728950e'
 test.each([
-  { rule: 'what was asked for', asked: { fields: 'name,nonsense' }, said: ['Name', 'Locked'] },
-  { rule: 'the owner’s code', asked: { fields: 'code,shop' }, said: ['Shop', 'Code', 'Locked'] },
+  { rule: 'only chosen and mandatory fields', asked: { fields: 'name,nonsense' }, said: ['Name', 'Locked'] },
+  { rule: 'a secret field to the owner', asked: { fields: 'code,shop' }, said: ['Shop', 'Code', 'Locked'] },
   {
-    rule: 'no code for a salesman',
+    rule: 'no secret field to a salesman',
     asked: { fields: 'code,shop' },
     said: ['Shop', 'Locked'],
     isSalesman: true,
   },
-  { rule: 'the essentials under 22 mm', asked: { w: '40', h: '21' }, said: ['Name', 'Locked'] },
-  { rule: 'everything from 22 mm on', asked: { w: '40', h: '22' }, said: ['Shop', 'Name', 'Code', 'Locked'] },
+  { rule: 'only essential fields at 21 mm height', asked: { w: '40', h: '21' }, said: ['Name', 'Locked'] },
+  {
+    rule: 'all fields at 22 mm height',
+    asked: { w: '40', h: '22' },
+    said: ['Shop', 'Name', 'Code', 'Locked'],
+  },
 ])('a sticker shows $rule', async ({ asked, said, isSalesman }) => {
   const query = StickerQuery.parse({ ids: id, ...asked })
   const stickers = printStickers(aPaper({ showsSecrets: !isSalesman }), query, [{ id }], {

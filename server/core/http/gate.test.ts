@@ -19,8 +19,8 @@ test('control characters and halves of emojis are removed from all texts in a re
 })
 
 test.each([
-  ['an address that is none', '/files/%', 'unreadable'],
-  ['a day before all days', '/exports/expenses?date_from=0000-01-01', 'validation'],
+  ['an invalid URL', '/files/%', 'unreadable'],
+  ['a date in the year 0', '/exports/expenses?date_from=0000-01-01', 'validation'],
 ])('%s is refused with an error message in English and Urdu', async (_, path, code) => {
   const { owner } = await startShop()
   const { body } = await owner.get(path)
@@ -60,7 +60,7 @@ test.each([{}, { 'idempotency-key': 'a key' }])(
 )
 
 test.each([
-  { page: 'release 1.3.0, which names no release,', release: {} },
+  { page: 'release 1.3.0 (no release header)', release: {} },
   { page: 'another release', release: { 'x-release': '1.9.0' } },
 ])(
   'a page of $page has to reload, but its offline writes and retries are still accepted',

@@ -13,27 +13,27 @@ const Bill = revealSecretsIf(
 )
 
 test.each([
-  { rule: 'is missing, or null where it may be', schema: Line, answer: line(), shown: hidden },
+  { rule: 'is removed, or null if it is nullable', schema: Line, answer: line(), shown: hidden },
   {
-    rule: 'is found in lists, maps and behind null',
+    rule: 'is also hidden in lists and maps',
     schema: strictObject({ rows: z.array(Line.nullable()), by: z.record(z.string(), Line) }),
     answer: { rows: [line(), null], by: { a: line() } },
     shown: { rows: [hidden, null], by: { a: hidden } },
   },
   {
-    rule: 'stays one in a record that is made from its own',
+    rule: 'stays secret in a derived schema',
     schema: Line.partial().extend({ no: z.string() }),
     answer: { ...line(), no: '1' },
     shown: { ...hidden, no: '1' },
   },
   {
-    rule: 'of some records leaves the others alone',
+    rule: 'is hidden only if its condition is met',
     schema: z.array(Entry),
     answer: ['purchased', 'sold'].map((type) => ({ type, amount: 9 })),
     shown: [{ type: 'purchased' }, { type: 'sold', amount: 9 }],
   },
   {
-    rule: 'is open to the one whom its record names',
+    rule: 'is shown only to the record’s author',
     schema: z.array(Bill),
     answer: ['me', 'other'].map((by) => ({ by, lines: [line()] })),
     shown: [

@@ -111,7 +111,7 @@ test('the answer to an idempotency key is kept for 100 days, and deleted after 1
 test.each([
   ['a write', {}],
   ['a preview', { preview: true }],
-  ['a write in transactions of its own', { ownTransactions: true }],
+  ['a write that opens its own transactions', { ownTransactions: true }],
 ] as const)('%s takes the write lock of its business', async (_, route) => {
   const { send, lastTurn } = await openRoute(route)
   const before = await lastTurn()
@@ -127,9 +127,9 @@ test('a preview reads its own writes, but saves nothing, not even its idempotenc
 
 test.each([
   ['a misspelt field', { totl: 1 }],
-  ['a field too many', { total: 1, nonsense: 1 }],
-  ['a text for an amount', { total: '1' }],
-  ['a part of a paisa', { total: 0.005 }],
+  ['an extra field', { total: 1, nonsense: 1 }],
+  ['a text instead of an amount', { total: '1' }],
+  ['a fraction of a paisa', { total: 0.005 }],
 ])('an answer with %s causes an error if answers are checked against the contract', async (_, answer) => {
   expect(await (await openRoute({}, { answer })).send({ amount: 5 })).toBe('fault')
   expect(await (await openRoute({}, { answer, checksAnswers: false })).send({ amount: 5 })).toEqual(answer)

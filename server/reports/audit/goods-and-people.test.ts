@@ -369,10 +369,10 @@ const bill = (age: number, late: number | null, rupees: number) => ({ age, late,
 
 test.each([
   ['without a bill has no age', 500, [], 'no_bill', {}, 0],
-  ['without a promise is never late', 500, [bill(61, null, 500)], '61+', { no_due_date: 500 }, 0],
-  ['is not late on the promised day', 500, [bill(7, 0, 500)], '0-7', { not_due: 500 }, 0],
+  ['without a due date is never late', 500, [bill(61, null, 500)], '61+', { no_due_date: 500 }, 0],
+  ['is not late on its due date', 500, [bill(7, 0, 500)], '0-7', { not_due: 500 }, 0],
   [
-    'is as old as its oldest bill, and late bill by bill',
+    'has the age of its oldest unpaid bill, while lateness is counted per bill',
     900,
     [bill(8, 1, 200), bill(60, 30, 300)],
     '31-60',
@@ -380,7 +380,7 @@ test.each([
     500,
   ],
   [
-    'is not late with what an advance has covered',
+    'is not late for a bill that an advance has covered',
     150,
     [bill(8, 7, 150), bill(90, 61, 0)],
     '8-30',

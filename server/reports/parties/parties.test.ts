@@ -321,7 +321,7 @@ test('money for the phones of a bill pays them in full, and nothing else on the 
   expect((await owner.get(`/parties/${ali.id}/units`)).body).toMatchObject({ receivable: 0, other: 1_500 })
 })
 
-test("the shop's debt to a party covers the same part of a bill on the pages of the bill, phone and party", async () => {
+test('what the shop owes a customer lowers his bill by the same amount on the pages of the bill, phone and party', async () => {
   const { owner } = await startShop()
   const ali = await addParty(owner)
   const sellPhones = async (...phones: Named[]) =>

@@ -28,19 +28,19 @@ async function buyUsed(user: TestUser) {
 test.each([
   { rule: 'with all papers is clear', changes: {}, result: 'clear', missing: [] },
   {
-    rule: 'with half a CNIC waits',
+    rule: 'with half a CNIC number is pending',
     changes: { cnic_no: '35202-123' },
     result: 'pending',
     missing: ['cnic_no'],
   },
   {
-    rule: 'names what it lacks',
+    rule: 'lists all missing details',
     changes: { cnic_back_path: null, egadget_result: 'not_checked', declaration_signed: false },
     result: 'pending',
     missing: ['cnic_back_path', 'egadget', 'declaration'],
   },
   {
-    rule: 'of a reported phone is flagged',
+    rule: 'of a phone reported stolen is flagged',
     changes: { egadget_result: 'flagged' },
     result: 'flagged',
     missing: [],
@@ -108,8 +108,8 @@ test('two users who start the same ID check do not overwrite each other, and a r
 })
 
 test.each([
-  { way: 'is called box-packed while half its check is saved', later: ['box_pack', 'used'] },
-  { way: 'keeps that name for its sale', later: ['box_pack'] },
+  { way: 'was set to box-packed and back to used', later: ['box_pack', 'used'] },
+  { way: 'was set to box-packed', later: ['box_pack'] },
 ] as const)(
   'a used phone from a dealer cannot be sold before its ID check is complete, even if it $way',
   async ({ later }) => {

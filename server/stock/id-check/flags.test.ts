@@ -33,7 +33,7 @@ type Shop = Awaited<ReturnType<typeof usedPhone>>
 
 test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
   {
-    way: 'was given back to its seller and is bought again',
+    way: 'was returned and bought again',
     comeIn: async ({ owner, take, giveBack }) => {
       const bought = await take()
       await say(owner, bought.phone, 'flagged')
@@ -42,7 +42,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
     },
   },
   {
-    way: 'was entered under the wrong seller',
+    way: 'was deleted and entered again',
     comeIn: async ({ owner, take, remove }) => {
       const bought = await take()
       await say(owner, bought.phone, 'flagged')
@@ -51,7 +51,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
     },
   },
   {
-    way: 'was flagged when it was bought back, which is deleted, and its first buyer returns it',
+    way: 'was flagged on a deleted buy-back',
     comeIn: async ({ owner, take, remove, sellIt }) => {
       const { phone } = await take()
       const sale = await sellIt(phone)
@@ -64,7 +64,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
     },
   },
   {
-    way: 'was flagged in the branch, which has given it back',
+    way: 'was flagged in another branch',
     comeIn: async ({ branch, take, remove }) => {
       const there = await take(branch.owner)
       await say(branch.owner, there.phone, 'flagged')
@@ -73,7 +73,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
     },
   },
   {
-    way: 'was entered anew with a wrong digit, which is put right',
+    way: 'was entered again with a wrong IMEI',
     comeIn: async ({ owner, take, remove, imei1 }) => {
       const bought = await take()
       await say(owner, bought.phone, 'flagged')
@@ -83,7 +83,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
       return id
     },
   },
-])('a stolen phone stays flagged until an owner clears it: it $way', async ({ comeIn }) => {
+])('a stolen phone that $way stays flagged until an owner clears the flag', async ({ comeIn }) => {
   const setup = await usedPhone()
   const { owner, shop, branch, remove } = setup
   const phone = await comeIn(setup)
@@ -103,7 +103,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
 
 test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string> }>([
   {
-    way: 'was sold by the owner and bought back',
+    way: 'then sold and bought back',
     becomes: 'flagged',
     comeIn: async ({ owner, take, sellIt }) => {
       const { phone } = await take()
@@ -113,7 +113,7 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
     },
   },
   {
-    way: 'went back to its seller and came again',
+    way: 'then returned and bought again',
     becomes: 'flagged',
     comeIn: async ({ owner, take, giveBack }) => {
       const bought = await take()
@@ -123,7 +123,7 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
     },
   },
   {
-    way: 'was sold by the owner of the other branch',
+    way: 'then sold by another branch',
     becomes: 'flagged',
     comeIn: async ({ branch, take }) => {
       const there = await take(branch.owner)
@@ -134,7 +134,7 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
     },
   },
   {
-    way: 'was cleared by the owner since it came again',
+    way: 'then cleared after a buy-back',
     becomes: 'pending',
     comeIn: async ({ owner, take, sellIt }) => {
       const { phone } = await take()
@@ -145,7 +145,7 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
       return phone
     },
   },
-])('a phone that was flagged and $way is $becomes', async ({ comeIn, becomes }) => {
+])('the ID check of a phone that was flagged and $way is $becomes', async ({ comeIn, becomes }) => {
   const setup = await usedPhone()
   const phone = await comeIn(setup)
   expect(await statusOf(setup.owner, phone)).toBe(becomes)

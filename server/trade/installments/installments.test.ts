@@ -19,18 +19,32 @@ import { calculatePlanStatus } from './dues.ts'
 import { countDueInstallments } from './plans.ts'
 
 test.each([
-  { rule: 'is late from its first due', settled: 0, left: 280, dues: 'late today due', next: 100, late: 1 },
   {
-    rule: 'counts a part-paid due as late',
+    rule: 'is late if nothing was paid when due',
+    settled: 0,
+    left: 280,
+    dues: 'late today due',
+    next: 100,
+    late: 1,
+  },
+  {
+    rule: 'stays late after a partial payment',
     settled: 40,
     left: 240,
     dues: 'partial today due',
     next: 60,
     late: 1,
   },
-  { rule: 'fills its dues in order', settled: 230, left: 50, dues: 'paid paid partial', next: 50, late: 0 },
   {
-    rule: 'gets shorter when goods come back',
+    rule: 'is paid in the order of its due dates',
+    settled: 230,
+    left: 50,
+    dues: 'paid paid partial',
+    next: 50,
+    late: 0,
+  },
+  {
+    rule: 'gets shorter if goods are returned',
     settled: 100,
     left: 30,
     dues: 'paid today',
@@ -38,7 +52,7 @@ test.each([
     late: 0,
   },
   {
-    rule: 'has nothing late once cancelled',
+    rule: 'is no longer late once cancelled',
     status: 'cancelled' as const,
     settled: 0,
     left: 280,

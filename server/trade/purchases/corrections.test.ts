@@ -168,7 +168,7 @@ test.each([
   { typed: 'that of a phone that was sold before', correct: 'new' },
   { typed: 'new', correct: 'that of a phone that was sold before' },
 ])(
-  'ID check and notes move to the right phone if its IMEI is corrected: typed $typed, correct $correct',
+  'ID check and notes move to the right phone if its IMEI is corrected (typed IMEI: $typed, correct IMEI: $correct)',
   async ({ typed }) => {
     const { id, owner } = await startShop()
     const soldPhone = await enterPhone(owner)
@@ -388,17 +388,17 @@ test('a corrected payment is dated on the day of its purchase, or today if that 
 })
 
 test.each([
-  { rule: 'higher is owed', mode: 'khata', cost: 43_000, paid: 20_000, owed: 22_000 },
+  { rule: 'the difference is owed to the seller', mode: 'khata', cost: 43_000, paid: 20_000, owed: 22_000 },
   {
-    rule: 'below what was paid is owed by the seller',
+    rule: 'the seller owes the overpaid amount',
     mode: 'khata',
     cost: 15_000,
     paid: 20_000,
     owed: -6000,
   },
-  { rule: 'higher was paid', mode: 'paid', cost: 43_000, paid: 23_000, owed: 19_000 },
-  { rule: 'lower was not paid', mode: 'paid', cost: 38_000, paid: 18_000, owed: 19_000 },
-])('the difference of a purchase price corrected $rule', async ({ mode, cost, paid, owed }) => {
+  { rule: 'a difference already paid isn’t owed', mode: 'paid', cost: 43_000, paid: 23_000, owed: 19_000 },
+  { rule: 'a difference never paid isn’t refunded', mode: 'paid', cost: 38_000, paid: 18_000, owed: 19_000 },
+])('after a purchase price is corrected, $rule', async ({ mode, cost, paid, owed }) => {
   const { id, owner, hire } = await startShop()
   const bill = await buy(owner, {
     devices: [await phoneLine(40_000)],

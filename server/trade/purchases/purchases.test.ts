@@ -224,24 +224,36 @@ const itemPrefs = (valuation: string) => ({
 })
 
 test.each([
-  { rule: 'at the average', steps: ['avg', [10, 400], [10, 500], 12], cogs: 5400, qty: 8, stock_value: 3600 },
-  { rule: 'oldest first', steps: ['fifo', [10, 400], [10, 500], 12], cogs: 5000, qty: 8, stock_value: 4000 },
   {
-    rule: 'at what the books hold after a change of method',
+    rule: 'at average cost',
+    steps: ['avg', [10, 400], [10, 500], 12],
+    cogs: 5400,
+    qty: 8,
+    stock_value: 3600,
+  },
+  {
+    rule: 'from the oldest pieces first',
+    steps: ['fifo', [10, 400], [10, 500], 12],
+    cogs: 5000,
+    qty: 8,
+    stock_value: 4000,
+  },
+  {
+    rule: 'from stock value after a method change',
     steps: ['avg', [10, 400], [10, 500], 10, 'fifo', 5],
     cogs: 6750,
     qty: 5,
     stock_value: 2250,
   },
   {
-    rule: 'past zero at what the next purchase says',
+    rule: 'from the next purchase if oversold',
     steps: ['avg', [2, 100], 5, [10, 130]],
     cogs: 590,
     qty: 7,
     stock_value: 910,
   },
   {
-    rule: 'past zero at a guess until all are bought',
+    rule: 'as an estimate while still oversold',
     steps: ['fifo', [1, 100], 5, [2, 130]],
     cogs: 560,
     qty: -2,

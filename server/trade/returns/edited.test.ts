@@ -24,17 +24,17 @@ const edit = { reason: 'A wrong price' }
 
 /** Two phones at 45,000 and 60,000 and two cables; the first phone comes back, and is sold to somebody else. */
 test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRequest>, paid: number]>([
-  ['handed its money back', { paid: 105_600 }, { settlement: 'refund' }, 60_600],
-  ['cleared the udhaar', { paid: 30_000 }, { settlement: 'credit' }, 30_000],
-  ['left a credit', { paid: 105_600 }, { settlement: 'credit' }, 60_600],
+  ['was refunded', { paid: 105_600 }, { settlement: 'refund' }, 60_600],
+  ['lowered the udhaar', { paid: 30_000 }, { settlement: 'credit' }, 30_000],
+  ['left a credit on the khata', { paid: 105_600 }, { settlement: 'credit' }, 60_600],
   [
-    'kept a cut, with discount and tax',
+    'included a cut, discount and tax',
     { paid: 50_000, discount: 600, tax_rate: 10 },
     { settlement: 'refund', refund_amount: 20_000, kept_amount: 5000 },
     25_000,
   ],
 ])(
-  'a sale whose return %s can be edited, and an edit back restores every figure',
+  'a sale whose return %s can be edited, and reverting the edit restores all figures',
   async (_, bill, terms, paid) => {
     const shop = await startStockedShop()
     const { owner, ali, phone: first, cable } = shop
@@ -83,16 +83,16 @@ test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRe
 
 /** Two phones of 40,000 and 20,000 and ten cables of 100; the first phone goes back to its seller. */
 test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, paid: number]>([
-  ['cancelled the debt', {}, {}, 0],
-  ['brought money back', { paid: 61_000 }, { refund_amount: 40_000 }, 21_000],
+  ['lowered the debt', {}, {}, 0],
+  ['was refunded', { paid: 61_000 }, { refund_amount: 40_000 }, 21_000],
   [
-    'cost a cut, with discount and freight',
+    'included a cut, discount and freight',
     { discount: 610, extra_costs: 1220, paid: 50_000 },
     { cut_amount: 2000 },
     21_210,
   ],
 ])(
-  'a purchase whose return %s can be edited, and an edit back restores every figure',
+  'a purchase whose return %s can be edited, and reverting the edit restores all figures',
   async (_, bill, terms, paid) => {
     const shop = await startShop()
     const { owner } = shop

@@ -58,10 +58,26 @@ const linesBack = (
 const why = { reason: 'A mistake' }
 
 test.each([
-  { rule: 'hands back what was paid', paid: 48_600, terms: {}, refund: 48_000, kept: 0, due: 0, khata: 0 },
-  { rule: 'clears the udhaar first', paid: 30_000, terms: {}, refund: 29_400, kept: 0, due: 0, khata: 0 },
   {
-    rule: 'keeps only what was paid',
+    rule: 'of a paid phone is refunded in full',
+    paid: 48_600,
+    terms: {},
+    refund: 48_000,
+    kept: 0,
+    due: 0,
+    khata: 0,
+  },
+  {
+    rule: 'clears the udhaar before any refund',
+    paid: 30_000,
+    terms: {},
+    refund: 29_400,
+    kept: 0,
+    due: 0,
+    khata: 0,
+  },
+  {
+    rule: 'books only paid money as income',
     paid: 30_000,
     terms: { settlement: 'income' },
     refund: 0,
@@ -79,7 +95,7 @@ test.each([
     khata: -29_400,
   },
   {
-    rule: 'leaves its cut owed',
+    rule: 'of an unpaid phone leaves its cut owed',
     paid: 0,
     terms: { kept_amount: 2000 },
     refund: 0,
@@ -88,7 +104,7 @@ test.each([
     khata: 2600,
   },
   {
-    rule: 'splits three ways',
+    rule: 'is split into refund, cut and credit',
     paid: 48_600,
     terms: { refund_amount: 40_000, kept_amount: 1000 },
     refund: 40_000,

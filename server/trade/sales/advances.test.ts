@@ -75,10 +75,10 @@ test('changing a bill’s customer by an edit uses the new customer’s advance 
 })
 
 test.each([
-  { change: 'the price is lowered', price: 4_000, paid: 1_500, fromKhata: 2_500 },
-  { change: 'more was paid in cash', price: 4_500, paid: 4_100, fromKhata: 400 },
+  { change: 'a bill’s price is lowered', price: 4_000, paid: 1_500, fromKhata: 2_500 },
+  { change: 'a bill’s cash payment is raised', price: 4_500, paid: 4_100, fromKhata: 400 },
 ])(
-  '$change: the part of the customer’s advance that the bill no longer needs is free again',
+  'if $change, the part of the customer’s advance that the bill no longer needs is free again',
   async ({ price, paid, fromKhata }) => {
     const { shop, owner, ali, phone } = await startWithAdvances()
     const sale = await sell(owner, { party_id: ali.id, devices: [unitLine(phone, 4_500)], paid: 1_500 })
@@ -138,21 +138,21 @@ test('a payment corrected from 10,000 to 6,000 pays the bill that is due, not th
 })
 
 test.each([
-  { rule: 'an earlier bill keeps its part', advance: 3_500, left: [2_000, 1_500] },
+  { rule: 'older bills have priority', advance: 3_500, left: [2_000, 1_500] },
   {
-    rule: 'an earlier bill keeps its part, also if it is promised for later',
+    rule: 'older bills go first even if due later',
     old: { due_date: '2099-02-01' },
     advance: 3_500,
     left: [2_000, 1_500],
   },
   {
-    rule: 'a new bill that is promised for later gets the rest',
+    rule: 'a new bill due later gets free money',
     advance: 3_500,
     sale: { due_date: '2099-02-01' },
     left: [2_000, 1_500],
   },
   {
-    rule: 'a new bill takes no len-den',
+    rule: 'len-den doesn’t pay a new bill',
     old: { paid: 2_000 },
     advance: 3_500,
     purpose: 'lending',
@@ -170,21 +170,21 @@ test.each([
 
 test.each([
   {
-    owed: 'an old balance in his favour',
+    owed: 'the shop’s debt from an old balance',
     bill: 'From your old balance',
     khata: 'Paid: 3,000 from the old balance',
     owe: (owner: TestUser, id: string) =>
       owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 3_000 }),
   },
   {
-    owed: 'the rest of a phone that he sold to the shop',
+    owed: 'the shop’s debt for a bought phone',
     bill: 'From the phone that we bought from you',
     khata: 'Paid: 3,000 from the phone that the shop bought',
     owe: async (owner: TestUser, party_id: string) =>
       owner.post('/purchases', { kind: 'walk_in', party_id, devices: [await phoneLine(5_000)], paid: 2_000 }),
   },
   {
-    owed: 'the rest of an exchange',
+    owed: 'the shop’s debt from an exchange',
     bill: 'From your exchange',
     khata: 'Paid: 3,000 from the exchange',
     owe: async (owner: TestUser, party_id: string) =>
@@ -225,7 +225,7 @@ test.each([
 
 test.each([
   {
-    owed: 'the credit of a return',
+    owed: 'the credit from a return',
     source: 'From your earlier bill',
     async owe(owner: TestUser, party_id: string) {
       const { id: invoice_id, lines } = await sell(owner, { party_id, misc: thing(3_000) })
@@ -234,7 +234,7 @@ test.each([
     },
   },
   {
-    owed: 'an old balance',
+    owed: 'the shop’s debt from an old balance',
     source: 'From your old balance',
     owe: (owner: TestUser, id: string) =>
       owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 3_000 }),

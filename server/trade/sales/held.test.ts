@@ -41,8 +41,8 @@ test('a held sale is visible at every till, reserves no goods, and shows a sales
 })
 
 test.each([
-  ['without lines to look through', { lines: 'none' }],
-  ['larger than any bill', { lines: [], note: 'x'.repeat(950_000) }],
+  ['whose lines are not a list', { lines: 'none' }],
+  ['that exceeds the size limit', { lines: [], note: 'x'.repeat(950_000) }],
 ])('a held sale %s is rejected', async (_, cart) => {
   const { owner } = await startShop()
   const { status } = await owner.post('/sales/held', { total: 100, items: 1, cart })

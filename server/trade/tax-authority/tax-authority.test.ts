@@ -120,13 +120,17 @@ test('an accepted bill is sent once, in the tax authority’s format, and prints
 })
 
 test.each<[string, Reply, string]>([
-  ['the whole is invalid', says(invalid, null), '0052 Bad HS code for …'],
-  ['one item is invalid', says(valid, invalid), 'Item 1: 0052'],
-  ['only its word says so', says(valid, { ...invalid, statusCode: '00' }), 'Item 1: 0052'],
+  ['the tax authority reports the whole bill as invalid', says(invalid, null), '0052 Bad HS code for …'],
+  ['the tax authority reports one item as invalid', says(valid, invalid), 'Item 1: 0052'],
+  [
+    'an item’s status says Invalid, but its code says success',
+    says(valid, { ...invalid, statusCode: '00' }),
+    'Item 1: 0052',
+  ],
   ['the token is wrong', (answer) => answer.writeHead(401).end(), 'token is wrong'],
-  ['the service fails', (answer) => answer.writeHead(502).end(), 'IRIS'],
-  ['the answer is unreadable', (answer) => answer.end('<html>'), 'IRIS'],
-  ['the line breaks', (answer) => answer.destroy(), 'IRIS'],
+  ['the tax authority’s server fails', (answer) => answer.writeHead(502).end(), 'IRIS'],
+  ['the tax authority’s answer is unreadable', (answer) => answer.end('<html>'), 'IRIS'],
+  ['the connection breaks before the answer arrives', (answer) => answer.destroy(), 'IRIS'],
 ])('if %s, the bill is rejected, and is only sent again by hand', async (_, reply, reason) => {
   const { jobs, standIn, received, ask, sellCable, stateOf } = await startFiling(reply)
   const sale = await sellCable()

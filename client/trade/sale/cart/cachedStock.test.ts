@@ -7,8 +7,8 @@ import { aRecord } from '../../../testing/blank.ts'
 import { findCachedUnit, listUnitIdsSoldOffline, unitsInStockPath } from './cachedStock.ts'
 
 test.each([
-  { sale: 'that waits', error: null, isGone: true },
-  { sale: 'that was refused', error: 'Sold already', isGone: false },
+  { sale: 'that waits to be sent', error: null, isGone: true },
+  { sale: 'that the server has refused', error: 'Sold already', isGone: false },
 ])('the phone of an offline sale $sale counts as sold: $isGone', ({ error, isGone }) => {
   const waiting = { kind: 'sale', body: { devices: [{ device_id: 'a15' }] }, error } as OutboxItem
   expect(listUnitIdsSoldOffline([waiting]).has('a15')).toBe(isGone)
