@@ -28,7 +28,7 @@ function openTab() {
   )
   return {
     do: (what: (tab: typeof result.current) => void) => act(() => what(result.current)),
-    isAt: (address: string) => waitFor(() => expect(result.current.at).toBe(address)),
+    waitForUrl: (address: string) => waitFor(() => expect(result.current.at).toBe(address)),
   }
 }
 
@@ -37,13 +37,13 @@ test('a page opened right after saving a sale stays open, and Back skips the sec
   tab.do(({ open }) => void open('/stock'))
   tab.do(({ open }) => void open('/sale/new'))
   tab.do(({ wizard }) => wizard.go(1))
-  await tab.isAt('/sale/new?step=2')
+  await tab.waitForUrl('/sale/new?step=2')
   tab.do(({ wizard }) => wizard.finish(2))
   tab.do(({ open }) => void open('/expenses'))
-  await tab.isAt('/expenses')
+  await tab.waitForUrl('/expenses')
   for (const before of ['/sale/new', '/stock']) {
     tab.do(() => window.history.back())
-    await tab.isAt(before)
+    await tab.waitForUrl(before)
   }
 })
 
@@ -53,26 +53,26 @@ test('a page opened right after a tap on "Back" stays open', async () => {
   tab.do(({ open }) => void open('/khata'))
   tab.do(() => screen.getByRole('button', { name: /Back/ }).click())
   tab.do(({ open }) => void open('/expenses'))
-  await tab.isAt('/expenses')
+  await tab.waitForUrl('/expenses')
   tab.do(() => window.history.back())
-  await tab.isAt('/stock')
+  await tab.waitForUrl('/stock')
 })
 
 test('the next page still opens after a Back with no page to go back to', async () => {
   const tab = openTab()
   tab.do(({ open }) => void open(-99))
   tab.do(({ open }) => void open('/khata'))
-  await tab.isAt('/khata')
+  await tab.waitForUrl('/khata')
 })
 
 test('the next page still opens after a Back from an in-page link', async () => {
   const tab = openTab()
   tab.do(({ open }) => void open('/welcome'))
-  await tab.isAt('/welcome')
+  await tab.waitForUrl('/welcome')
   tab.do(() => window.history.pushState(null, '', '#prices'))
   tab.do(({ open }) => void open(-1))
   tab.do(({ open }) => void open('/login'))
-  await tab.isAt('/login')
+  await tab.waitForUrl('/login')
 })
 
 test('Back leaves the page only after the open sheet is closed', async () => {
@@ -92,10 +92,10 @@ test('Back leaves the page only after the open sheet is closed', async () => {
     tab.do(() => window.history.back())
     await waitFor(() => expect(backs).toHaveLength(count))
     await waitFor(() => expect(window.location.pathname).toBe('/khata'))
-    await tab.isAt('/khata')
+    await tab.waitForUrl('/khata')
   }
   tab.do(() => window.history.back())
-  await tab.isAt('/stock')
+  await tab.waitForUrl('/stock')
 })
 
 test('two quick Backs on an open sheet close only the sheet, and keep the page and its URL', async () => {
@@ -107,7 +107,7 @@ test('two quick Backs on an open sheet close only the sheet, and keep the page a
   tab.do(() => window.history.back())
   await waitFor(() => expect(goSpy).toHaveBeenCalledTimes(2))
   await waitFor(() => expect(window.location.pathname).toBe('/khata'))
-  await tab.isAt('/khata')
+  await tab.waitForUrl('/khata')
   tab.do(() => window.history.back())
-  await tab.isAt('/expenses')
+  await tab.waitForUrl('/expenses')
 })

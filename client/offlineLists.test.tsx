@@ -10,7 +10,7 @@ import { openScreen } from './testing/screen.tsx'
 import { mockServer, refusal, signIn } from './testing/server.ts'
 import { SaleWizard } from './trade/sale/SaleWizard.tsx'
 
-const heldKeys = () =>
+const listCachedKeys = () =>
   queryCache
     .getQueryCache()
     .getAll()
@@ -23,12 +23,12 @@ test('the lists that the counter’s forms need are prefetched for offline use u
   signIn({ role: 'salesman' })
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(false)
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  const leaving = new AbortController()
-  void keepOfflineListsFresh(leaving.signal)
+  const abortController = new AbortController()
+  void keepOfflineListsFresh(abortController.signal)
   await vi.advanceTimersByTimeAsync(20_000)
-  leaving.abort()
+  abortController.abort()
   vi.useRealTimers()
-  const ahead = heldKeys()
+  const prefetchedKeys = listCachedKeys()
 
   const ignore = () => {}
   await openScreen(
@@ -43,8 +43,10 @@ test('the lists that the counter’s forms need are prefetched for offline use u
   )
   // The forms request the prefetched lists only with the same query. Another query would miss the cache while offline.
   const nameOf = (key: string) => String(JSON.parse(key)[1]).split('?')[0]
-  const names = ahead.map(nameOf)
-  expect(heldKeys().filter((key) => names.includes(nameOf(key)) && !ahead.includes(key))).toEqual([])
+  const names = prefetchedKeys.map(nameOf)
+  expect(
+    listCachedKeys().filter((key) => names.includes(nameOf(key)) && !prefetchedKeys.includes(key)),
+  ).toEqual([])
   expect(new Set(names)).toEqual(new Set(offlineListPaths))
 })
 
@@ -53,13 +55,13 @@ test('an outdated page stops requesting the offline lists after the server has r
   signIn({ role: 'salesman' })
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(false)
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  const leaving = new AbortController()
-  void keepOfflineListsFresh(leaving.signal)
+  const abortController = new AbortController()
+  void keepOfflineListsFresh(abortController.signal)
   await vi.advanceTimersByTimeAsync(20_000)
   const firstRequestCount = requests.length
   expect(firstRequestCount).toBeGreaterThan(0)
   await vi.advanceTimersByTimeAsync(60_000)
-  leaving.abort()
+  abortController.abort()
   vi.useRealTimers()
   expect(requests).toHaveLength(firstRequestCount)
 })

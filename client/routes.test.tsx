@@ -25,7 +25,7 @@ const open = (...addresses: string[]) =>
       </MemoryRouter>
     </QueryClientProvider>,
   )
-const lands = (address: string) =>
+const waitForUrl = (address: string) =>
   waitFor(() => expect(screen.getByTestId('address').textContent).toBe(address))
 
 beforeEach(() => {
@@ -45,7 +45,7 @@ test.each([
 ])('$who who opens $address is taken to $opens', async ({ who, address, opens }) => {
   if (who === 'a user') signIn()
   open(address)
-  await lands(opens)
+  await waitForUrl(opens)
 })
 
 test.each([
@@ -60,7 +60,7 @@ test.each([
     me: { ...me!, plan: { ...me!.plan, modules: ['no_mobiles', 'accessories'] } },
   }))
   open(address)
-  await lands(opens)
+  await waitForUrl(opens)
 })
 
 test('a shop that sells only accessories can open the stock page while it still has phones', async () => {
@@ -72,7 +72,7 @@ test('a shop that sells only accessories can open the stock page while it still 
   }))
   open('/stock')
   await screen.findByTestId('status-cards')
-  await lands('/stock')
+  await waitForUrl('/stock')
 })
 
 test('a page that crashes on the answer of a newer server offers to load the new version', async () => {
@@ -102,7 +102,7 @@ test('signing out opens the sign-in page immediately, and Back doesn’t return 
   open('/signup', '/more')
   await screen.findByRole('main')
   act(() => useSession.getState().logout())
-  await lands('/login')
+  await waitForUrl('/login')
   act(goBack)
-  await lands('/signup')
+  await waitForUrl('/signup')
 })

@@ -270,13 +270,13 @@ test('a small phone shows three units, a unit’s price and "Sell" button, and a
 })
 
 /** The audit pages that begin with a main figure: all except those that list documents or build a report. */
-const audits = routes.filter((route) => /^\/audit(\/|$)/.test(route) && !/security|reports/.test(route))
+const auditPaths = routes.filter((route) => /^\/audit(\/|$)/.test(route) && !/security|reports/.test(route))
 
 test('the main figure of each audit page is visible without scrolling on a small phone, in English and Urdu', async () => {
-  const findLow = async (visit: Visit) => {
+  const findFiguresBelowFold = async (visit: Visit) => {
     const { page } = visit
     const below: [string, number][] = []
-    for (const path of audits) {
+    for (const path of auditPaths) {
       await open(visit, path)
       await page.locator('main :is(.card, .rounded-card) .number').first().waitFor()
       const place = await page.locator('main').evaluate((main) => {
@@ -290,7 +290,9 @@ test('the main figure of each audit page is visible without scrolling on a small
     }
     return below
   }
-  expect((await Promise.all([narrowVisits[0]!, ownerVisits[0]!].map(findLow))).flat()).toEqual([])
+  expect((await Promise.all([narrowVisits[0]!, ownerVisits[0]!].map(findFiguresBelowFold))).flat()).toEqual(
+    [],
+  )
 })
 
 test('text and borders have enough contrast in every theme, palette and accent colour', async () => {

@@ -7,15 +7,15 @@ test('a user can sign in by fingerprint until he turns it off or changes his pas
   const { page, server, say } = visit
   const press = (key: Parameters<typeof say>[0]) =>
     page.getByRole('button', { name: startingWith(say(key)) }).click()
-  const touch = page.getByRole('button', { name: say('fp.loginWith') })
+  const fingerprintButton = page.getByRole('button', { name: say('fp.loginWith') })
   const openMore = () => page.goto(`${server.baseUrl}/more`)
   async function turnOn() {
     await press('fp.turnOn')
     await page.getByText(say('fp.onHere')).waitFor()
   }
-  async function comeBackByTouch() {
+  async function signInByFingerprint() {
     await signOut(visit)
-    await touch.click()
+    await fingerprintButton.click()
     await page.getByTestId('profile-button').waitFor()
     await openMore()
   }
@@ -26,22 +26,22 @@ test('a user can sign in by fingerprint until he turns it off or changes his pas
     await page.getByTestId('cp-save').click()
     await press('common.done')
   }
-  await giveFingerReader(visit)
+  await addFingerprintReader(visit)
   await signUp(visit)
   await openMore()
   await turnOn()
-  await comeBackByTouch()
+  await signInByFingerprint()
 
   // A new password deletes the key. This page notices that immediately, and offers to create a new key.
   await changePassword(owner.password, 'anarkali 12')
   await turnOn()
-  await comeBackByTouch()
+  await signInByFingerprint()
 
   await press('fp.turnOff')
   await page.getByRole('button', { name: say('fp.turnOn') }).waitFor()
   await signOut(visit)
   await page.getByLabel(say('auth.phone')).waitFor()
-  expect(await touch.count()).toBe(0)
+  expect(await fingerprintButton.count()).toBe(0)
 
   // The sign-in screen only notices that the key was deleted when the user tries it.
   await signIn(visit, { ...owner, password: 'anarkali 12' })
@@ -49,13 +49,13 @@ test('a user can sign in by fingerprint until he turns it off or changes his pas
   await turnOn()
   await changePassword('anarkali 12', owner.password)
   await signOut(visit)
-  await touch.click()
+  await fingerprintButton.click()
   await page.getByText(refusals.fingerprint_unknown.ur).waitFor()
-  expect(await touch.count()).toBe(0)
+  expect(await fingerprintButton.count()).toBe(0)
 })
 
 /** Simulates a fingerprint reader that accepts every finger. */
-async function giveFingerReader({ page }: Visit) {
+async function addFingerprintReader({ page }: Visit) {
   const phone = await page.context().newCDPSession(page)
   await phone.send('WebAuthn.enable')
   await phone.send('WebAuthn.addVirtualAuthenticator', {

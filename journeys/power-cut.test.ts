@@ -26,7 +26,7 @@ import {
  * Creates a client that sends API requests without a browser. It signs up a shop once, and stays signed in when the server
  * restarts.
  */
-async function openTill({ baseUrl: address }: Server) {
+async function createTillClient({ baseUrl: address }: Server) {
   const post = (path: string, body: object, headers = {}, server = address) =>
     fetch(`${server}/api/v1/${path}`, {
       method: 'POST',
@@ -60,7 +60,7 @@ async function openTill({ baseUrl: address }: Server) {
 
 test('a power cut during a hundred concurrent writes loses none that the server has confirmed', async () => {
   const server = await startServer()
-  const till = await openTill(server)
+  const till = await createTillClient(server)
   const saved: string[] = []
   const writes = Array.from({ length: 100 }, async (_, no) => {
     const name = `Customer ${no}`
@@ -77,7 +77,7 @@ test('a power cut during a hundred concurrent writes loses none that the server 
 
 test('after repeated SIGTERM signals, the server answers all running requests before it exits', async () => {
   const server = await startServer()
-  const till = await openTill(server)
+  const till = await createTillClient(server)
   const saved: string[] = []
   let stopTimer: NodeJS.Timeout | undefined
   const writes = Array.from({ length: 100 }, async (_, no) => {
@@ -95,7 +95,7 @@ test('after repeated SIGTERM signals, the server answers all running requests be
 
 test('a power cut while eight tills sell loses no confirmed sale, and resending all sales creates no duplicate', async () => {
   const server = await startServer()
-  const till = await openTill(server)
+  const till = await createTillClient(server)
   const ask = await createOwnerClient(server)
   const [model] = await ask('GET', '/catalogue/models?q=Galaxy A15')
   const cable = await ask('POST', '/accessories', {
@@ -126,13 +126,13 @@ test('a power cut while eight tills sell loses no confirmed sale, and resending 
 
   const answered = new Map<number, string>()
   let sent = 0
-  const sellOn = async () => {
+  const sellRemaining = async () => {
     for (let no = sent++; sales[no]; no = sent++) {
       const bill = await till.sell(server, `sale ${no}`, sales[no]!)
       if (bill && answered.set(no, bill.no).size === 24) void server.stop('SIGKILL')
     }
   }
-  await Promise.all(Array.from({ length: 8 }, sellOn))
+  await Promise.all(Array.from({ length: 8 }, sellRemaining))
   await server.ended
   expect(answered.size).toBeLessThan(sales.length)
 
@@ -167,7 +167,7 @@ test('if a disk write fails, the server exits without confirming the unsaved rec
   const server = await startServer({
     NODE_OPTIONS: `--import data:text/javascript,${encodeURIComponent(brokenDisk)}`,
   })
-  const till = await openTill(server)
+  const till = await createTillClient(server)
   expect(await till.save('Before')).toBe(true)
   await writeFile(failureFile, '')
   expect(await till.save('After')).toBe(false)
@@ -183,11 +183,11 @@ test('a server whose first start was interrupted starts normally the next time',
   await vi.waitUntil(() => existsSync(join(first.folder, 'database.new', 'PG_VERSION')), { timeout: 90_000 })
   await first.stop('SIGKILL')
   const next = await startServer({ DATA_DIR: first.folder })
-  expect(await (await openTill(next)).save('First customer')).toBe(true)
+  expect(await (await createTillClient(next)).save('First customer')).toBe(true)
 })
 
 /** Starts a browser that stores its data in this folder, so that the data survives when the browser is killed. */
-async function openDevice(folder: string) {
+async function openPersistentBrowser(folder: string) {
   const options = ['--headless', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${folder}`]
   const browser = spawn(findChromium()!, options, { stdio: ['ignore', 'ignore', 'pipe'] })
   onTestFinished(() => void browser.kill('SIGKILL'))
@@ -205,7 +205,7 @@ test('an expense entered offline survives a power cut at the till and is sent la
   await signUp(visit)
   const folder = await createTempFolder()
 
-  const before = await openDevice(folder)
+  const before = await openPersistentBrowser(folder)
   await signIn({ ...visit, page: before.page })
   await before.page.keyboard.press('F8')
   await before.page
@@ -220,7 +220,7 @@ test('an expense entered offline survives a power cut at the till and is sent la
   await sheet.waitFor({ state: 'detached' })
   before.cut()
 
-  const after = await openDevice(folder)
+  const after = await openPersistentBrowser(folder)
   await after.page.goto(`${server.baseUrl}/login`)
   // The power cut may have lost the sign-in, too.
   const phone = after.page.getByLabel(say('auth.phone'))

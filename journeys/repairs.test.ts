@@ -5,7 +5,7 @@ import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
 import type { TextKey } from '../client/texts/index.ts'
 import { createOwnerClient, openPage, scanCode, signUp, startServer } from './harness.ts'
 
-function handsOn({ page, say }: Awaited<ReturnType<typeof openPage>>) {
+function createRepairActions({ page, say }: Awaited<ReturnType<typeof openPage>>) {
   const field = (key: TextKey) => page.getByLabel(say(key), { exact: true })
   return {
     sheet: page.getByRole('dialog'),
@@ -37,7 +37,7 @@ test('a repair goes from intake to the lab and back, and its customer follows ea
   const zain = await ask('POST', '/parties', { name: 'Zain Abbas', kinds: ['customer'] })
   await ask('POST', '/parties', { name: 'Chip Masters', kinds: ['technician'] })
 
-  const { sheet, tap, write, holds } = handsOn(visit)
+  const { sheet, tap, write, holds } = createRepairActions(visit)
   async function print(press: Promise<void>) {
     const [paper] = await Promise.all([page.waitForEvent('popup'), press])
     await expect.poll(() => paper.evaluate(() => 'isPrinted' in window)).toBe(true)
@@ -111,7 +111,7 @@ test('a repair’s estimate becomes its bill, and a wrong bill can be corrected 
   const server = await startServer()
   const visit = await openPage(server, { language: 'en', width: 360 })
   const { page } = visit
-  const { sheet, tap, write, holds } = handsOn(visit)
+  const { sheet, tap, write, holds } = createRepairActions(visit)
   await signUp(visit)
   const ask = await createOwnerClient(server)
   const zain = await ask('POST', '/parties', { name: 'Zain Abbas', kinds: ['customer'] })

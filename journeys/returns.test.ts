@@ -92,12 +92,12 @@ test.each(counters)(
     const before = { phone: 'in_stock', cash: 5000, bank: -43_000, khata: 0 }
     expect(await state()).toEqual(before)
 
-    const told = page.getByRole('alert').filter({ hasText: say('counter.returnDone') })
+    const successNotice = page.getByRole('alert').filter({ hasText: say('counter.returnDone') })
     async function correct() {
       await write('ret.fix.why', 'Looked at it again')
       await tap('counter.returnBtn')
       await tap('ret.cf.confirm')
-      return told.innerText()
+      return successNotice.innerText()
     }
     await go(`/return/new?replace=${id}`)
     await tap('ret.cond.damaged')

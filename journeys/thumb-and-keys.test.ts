@@ -193,12 +193,12 @@ test('the stock list keeps its scroll position when the user returns from a unit
   const card = page.locator('[data-index="5"]')
   await card.scrollIntoViewIfNeeded()
   await page.waitForFunction(() => new Promise((next) => requestAnimationFrame(() => next(scrollY > 500))))
-  const place = async () => Math.round((await card.boundingBox())!.y)
-  const left = await place()
+  const readCardTop = async () => Math.round((await card.boundingBox())!.y)
+  const left = await readCardTop()
   await card.getByRole('button').first().dispatchEvent('click')
   await page.getByRole('table').waitFor()
   await page.goBack()
-  await expect.poll(place).toBe(left)
+  await expect.poll(readCardTop).toBe(left)
 })
 
 test('at a desk, forms and search work with the keyboard alone, and an autofill event causes no error', async () => {
@@ -318,12 +318,12 @@ test('in Windows high contrast mode, selected buttons, active switches and the f
   expect(off.equals(await rule.screenshot())).toBe(false)
 
   await page.goto(`${server.baseUrl}/more/notifications?tab=settings`)
-  const groundOf = (pressed: boolean) =>
+  const backgroundOf = (pressed: boolean) =>
     page
       .getByRole('button', { pressed })
       .first()
       .evaluate((button) => getComputedStyle(button).backgroundColor)
-  expect(await groundOf(true)).not.toBe(await groundOf(false))
+  expect(await backgroundOf(true)).not.toBe(await backgroundOf(false))
   const field = page.getByLabel(say('notif.ownerEmail'), { exact: true })
   await field.focus()
   expect(await field.evaluate((typed) => getComputedStyle(typed).outlineStyle)).toBe('solid')
@@ -352,17 +352,17 @@ test('the hisaab switches to the new day when the phone is unlocked the next mor
   const { page, server, say } = visit
   await signUp(visit)
   const now = new Date()
-  const read = (day: string) =>
+  const waitForDayReport = (day: string) =>
     page.waitForRequest((request) => request.url().includes(`/reports/day?date_from=${day}`))
   await page.clock.setFixedTime(now.getTime() - 86_400_000)
-  const evening = read(addDays(shopDay(now), -1))
+  const evening = waitForDayReport(addDays(shopDay(now), -1))
   const isToday = page.getByRole('button', { name: say('counter.today'), exact: true, pressed: true })
   await page.goto(`${server.baseUrl}/hisaab`)
   await evening
   await page.getByTestId('day-sold').waitFor()
   await isToday.waitFor()
 
-  const morning = read(shopDay(now))
+  const morning = waitForDayReport(shopDay(now))
   await page.clock.setFixedTime(now)
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
   await morning

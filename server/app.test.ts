@@ -24,7 +24,7 @@ const groupOf = ({ who: { needs, roles } }: AnyRoute) =>
     : { nothing: 'everybody', signIn: 'signed in', provider: 'provider' }[needs]
 
 /** POST routes without an idempotency key, and the reason why a request may be repeated without one. */
-const repeatable = Object.values({
+const routesWithoutKey = Object.values({
   'keeps nothing': `
     /ai/chat /ai/read-photo /barcodes/backfill /barcodes/count /bulk/preview/:kind /devices/reclassify/preview
     /fbr/test /labels/price-code/preview`,
@@ -41,11 +41,11 @@ test('every POST route of a shop accepts an idempotency key, except those that c
     ({ method, route }) =>
       method === 'POST' && route.who.needs === 'shop' && !route.preview && !route.idempotent,
   )
-  expect(unkeyed.map(({ path }) => path).sort()).toEqual(repeatable.sort())
+  expect(unkeyed.map(({ path }) => path).sort()).toEqual(routesWithoutKey.sort())
 })
 
 /** Routes that change a saved record without a state token, and the reason why they need none. */
-const named = Object.values({
+const routesWithoutStateToken = Object.values({
   'only what is sent changes': `
     PATCH /accessories/:id PATCH /admin/shops/:id/deployment PATCH /admin/shops/:id/modules PATCH /barcodes/settings
     PATCH /devices/:id PATCH /ledger/accounts/:id PATCH /parties/:id PATCH /repairs/:id PATCH /shops/current
@@ -59,7 +59,9 @@ const named = Object.values({
 
 test('every route that edits a record accepts a state token, or is listed as safe without one', () => {
   const changes = Object.keys(api).filter((address) => /^(PUT|PATCH) |\/replace$/.test(address))
-  expect(changes.filter((address) => !(address in stateTokenFields)).sort()).toEqual(named.sort())
+  expect(changes.filter((address) => !(address in stateTokenFields)).sort()).toEqual(
+    routesWithoutStateToken.sort(),
+  )
   for (const [address, field] of Object.entries(stateTokenFields)) {
     const { body, query }: RouteContract = api[address as keyof typeof api]
     const takes = [body, query].some(

@@ -26,7 +26,7 @@ async function openServer() {
 }
 
 /** Runs the jobs that are due at this time. Returns a few words of each text message that the gateway got. */
-async function sentAt(day: string, clock: string) {
+async function sendMessagesAt(day: string, clock: string) {
   await travelTo(day, clock)
   gateway.texts = []
   await (await testApp()).app.jobs.runDueJobs()
@@ -37,8 +37,8 @@ async function sentAt(day: string, clock: string) {
 test('after a backup was restored, each customer is reminded once, and no message is sent twice if the gateway fails', {
   timeout: 300_000,
 }, async () => {
-  const said = vi.spyOn(console, 'error').mockImplementation(() => {})
-  onTestFinished(() => said.mockRestore())
+  const errorLog = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => errorLog.mockRestore())
   await openServer()
   const { id, owner } = await startShop()
   const phone = async () => [unitLine(await enterPhone(owner), 45_000)]
@@ -75,7 +75,7 @@ test('after a backup was restored, each customer is reminded once, and no messag
   // The gateway fails while the last bill of the day is saved.
   gateway.state = 'gone'
   await sell(owner, { party_id: await customer('Bilal'), devices: await phone(), paid: 45_000 })
-  expect(await sentAt('2031-03-03', '21:31')).toEqual([])
+  expect(await sendMessagesAt('2031-03-03', '21:31')).toEqual([])
   expect(await listFailed()).toHaveLength(2)
 
   await travelTo('2031-03-04', '04:05')
@@ -96,13 +96,13 @@ test('after a backup was restored, each customer is reminded once, and no messag
   )
 
   gateway.state = 'well'
-  expect(await sentAt('2031-03-04', '08:00')).toEqual(['hisaab of 03-03-2031', 'your bill'])
+  expect(await sendMessagesAt('2031-03-04', '08:00')).toEqual(['hisaab of 03-03-2031', 'your bill'])
   expect(await listFailed()).toEqual([])
 
   // The gateway accepts the reminders, but never confirms them.
   gateway.state = 'slow'
   const reminders = ['Ali, your khata', 'Sana, due on, that you took']
-  expect(await sentAt('2031-03-04', '11:01')).toEqual(reminders)
+  expect(await sendMessagesAt('2031-03-04', '11:01')).toEqual(reminders)
   const unclear = { error: expect.stringContaining('may have arrived') }
   expect(await listFailed()).toEqual([expect.objectContaining(unclear), expect.objectContaining(unclear)])
 
@@ -112,8 +112,8 @@ test('after a backup was restored, each customer is reminded once, and no messag
   await restored.transaction((tx) =>
     tx.run(sql`update later_job set due_at = now() where kind = 'khata_reminders' and key = '2031-03-04'`),
   )
-  expect(await sentAt('2031-03-04', '12:30')).toEqual([])
-  expect(await sentAt('2031-03-04', '21:31')).toEqual(['hisaab of 04-03-2031'])
-  expect(await sentAt('2031-03-05', '11:01')).toEqual([])
+  expect(await sendMessagesAt('2031-03-04', '12:30')).toEqual([])
+  expect(await sendMessagesAt('2031-03-04', '21:31')).toEqual(['hisaab of 04-03-2031'])
+  expect(await sendMessagesAt('2031-03-05', '11:01')).toEqual([])
   await checkBooks(id)
 })

@@ -27,7 +27,7 @@ import {
   startStockedShop,
   unitLine,
 } from './testing/goods.ts'
-import { createUploadForm, newPhoneNumber, startProvider, type TestUser, testApp } from './testing/shop.ts'
+import { createUploadForm, newPhoneNumber, signInProvider, type TestUser, testApp } from './testing/shop.ts'
 import { traces } from './testing/traces.ts'
 import { travelTo } from './testing/worked-example.ts'
 
@@ -111,7 +111,7 @@ async function openShop() {
     /** Gives the cable a lowest price. */
     guard: () => expectOk(owner.patch(`/accessories/${cable.id}`, aCable)),
     async provided(path: string, body: object = {}) {
-      const provider = await startProvider()
+      const provider = await signInProvider()
       return () => provider.post(`/admin/shops/${shop.id}/${path}`, body)
     },
   }
@@ -522,10 +522,10 @@ const writes: Record<Listed, (at: Shop) => Promise<[Write, ...Partial<SecurityEv
   ],
 
   // Catalogue
-  'DELETE /catalogue/brands/:id': async (at) => [await deleting(at, 'brands')],
-  'DELETE /catalogue/models/:id': async (at) => [await deleting(at, 'models')],
-  'DELETE /catalogue/storages/:id': async (at) => [await deleting(at, 'storages')],
-  'DELETE /catalogue/colours/:id': async (at) => [await deleting(at, 'colours')],
+  'DELETE /catalogue/brands/:id': async (at) => [await prepareDeletion(at, 'brands')],
+  'DELETE /catalogue/models/:id': async (at) => [await prepareDeletion(at, 'models')],
+  'DELETE /catalogue/storages/:id': async (at) => [await prepareDeletion(at, 'storages')],
+  'DELETE /catalogue/colours/:id': async (at) => [await prepareDeletion(at, 'colours')],
 }
 
 const aWatch = { name: 'Watch', category: 'watch', price: 900, opening_qty: 5, opening_cost: 400 }
@@ -538,7 +538,7 @@ const colours = {
   ],
 }
 
-async function addName({ manager }: Shop, list: CatalogueKind) {
+async function addCatalogueRow({ manager }: Shop, list: CatalogueKind) {
   const row = {
     name: list === 'storages' ? '96GB' : 'Mine',
     ...(list === 'storages' && { gigabytes: 96 }),
@@ -546,8 +546,8 @@ async function addName({ manager }: Shop, list: CatalogueKind) {
   }
   return `/catalogue/${list}/${(await expectOk<{ id: string }>(manager.post(`/catalogue/${list}`, row))).id}`
 }
-async function deleting(at: Shop, list: CatalogueKind): Promise<Write> {
-  const path = await addName(at, list)
+async function prepareDeletion(at: Shop, list: CatalogueKind): Promise<Write> {
+  const path = await addCatalogueRow(at, list)
   return () => at.manager.delete(path)
 }
 
@@ -557,17 +557,17 @@ test.each(Object.entries(writes))('the owner’s security list shows %s', async 
   const shop = await openShop()
   const { database } = await testApp()
   // Read the list from the database, not as the owner: some of these writes sign him out.
-  const look = async () =>
+  const listSecurityRows = async () =>
     (await database.snapshot((tx) => readSecurityEvents(tx, shop.id, oneDay(today()), {}))).rows
-  const [write, ...told] = await prepare(shop)
+  const [write, ...expectedRows] = await prepare(shop)
   // Compare the rows without their labels, because an older row shows the phone's latest name.
   const keyOf = (row: SecurityEvent) => JSON.stringify({ ...row, label: '' })
-  const before = (await look()).map(keyOf)
+  const before = (await listSecurityRows()).map(keyOf)
   await expectOk(write() as ReturnType<TestUser['post']>)
-  const rows = (await look()).filter((row) => !before.includes(keyOf(row)))
+  const rows = (await listSecurityRows()).filter((row) => !before.includes(keyOf(row)))
   const { security } = traces[route as Listed]
   expect([...new Set(rows.map(({ kind }) => kind))].sort()).toEqual([...security].sort())
-  for (const row of told) expect(rows).toContainEqual(expect.objectContaining(row))
+  for (const row of expectedRows) expect(rows).toContainEqual(expect.objectContaining(row))
 })
 
 test('the security list names the goods that an edit has removed from a bill, even if the total is the same', async () => {

@@ -74,8 +74,10 @@ test.each([
   'pieces of a new item’s colours go on the purchase, not into opening stock: $typed',
   async ({ typed, picks }) => {
     const colours = ['Black', 'White', 'Red']
-    const made = vi.fn((_: { body: unknown }) => colours.map((variant) => anItem({ id: variant, variant })))
-    mockServer({ 'POST /accessories/with-variants': made })
+    const createVariants = vi.fn((_: { body: unknown }) =>
+      colours.map((variant) => anItem({ id: variant, variant })),
+    )
+    mockServer({ 'POST /accessories/with-variants': createVariants })
     const onPick = vi.fn()
     await openScreen(<ItemPicker mode="buy" onPick={onPick} />)
     await tap(button(/New item/))
@@ -87,7 +89,7 @@ test.each([
     typeText(field('Cost of one piece'), '120')
     await tap(button('Save and add'))
 
-    expect(made.mock.calls[0]![0].body).toMatchObject({
+    expect(createVariants.mock.calls[0]![0].body).toMatchObject({
       opening_cost: 0,
       variants: colours.map((label) => ({ label, opening_qty: 0 })),
     })
@@ -100,18 +102,18 @@ test.each([
 
 test('a barcode scanned into the item search becomes the new item’s supplier code, not its name', async () => {
   installScanListener()
-  const created = vi.fn((_: { body: unknown }) => anItem())
-  mockServer({ 'GET /accessories': [], 'POST /accessories': created })
+  const createItem = vi.fn((_: { body: unknown }) => anItem())
+  mockServer({ 'GET /accessories': [], 'POST /accessories': createItem })
   await openScreen(<ItemPicker mode="buy" onPick={vi.fn()} />)
   await scan('8901234567894')
   await tap(button(/New item/))
   expect(field('Name')).toHaveProperty('value', '')
   typeText(field('Name'), 'Handsfree')
   await tap(button('Save and add'))
-  expect(created.mock.calls[0]![0].body).toMatchObject({ supplier_skus: [{ sku: '8901234567894' }] })
+  expect(createItem.mock.calls[0]![0].body).toMatchObject({ supplier_skus: [{ sku: '8901234567894' }] })
 })
 
-const move = (more: Partial<ItemTimelineEntry & { kind: 'move' }>): ItemTimelineEntry => ({
+const aMovement = (more: Partial<ItemTimelineEntry & { kind: 'move' }>): ItemTimelineEntry => ({
   kind: 'move',
   at: '2026-01-01T10:00:00.000Z',
   id: null,
@@ -150,11 +152,11 @@ test("an item's history names a movement by its document type where its reason w
   mockServer({
     'GET /accessories/:id': anItem(),
     'GET /accessories/:id/timeline': [
-      move({ reason: 'void', document_type: 'purchase_void' }),
-      move({ reason: 'void', document_type: 'invoice_void' }),
-      move({ reason: 'void', document_type: 'repair' }),
-      move({ reason: 'adjust', document_type: 'branch_transfer' }),
-      move({ reason: 'purchase', document_type: 'opening_stock' }),
+      aMovement({ reason: 'void', document_type: 'purchase_void' }),
+      aMovement({ reason: 'void', document_type: 'invoice_void' }),
+      aMovement({ reason: 'void', document_type: 'repair' }),
+      aMovement({ reason: 'adjust', document_type: 'branch_transfer' }),
+      aMovement({ reason: 'purchase', document_type: 'opening_stock' }),
     ],
   })
   await openItem('salesman')
@@ -172,10 +174,10 @@ test('a stock adjustment can be undone once, and never by a salesman', async () 
   const requests = mockServer({
     'GET /accessories/:id': anItem(),
     'GET /accessories/:id/timeline': [
-      move({ id: 'm3', document_type: 'adjust_undo', document_id: 'm1' }),
-      move({ id: 'm2' }),
-      move({ id: 'm1' }),
-      move({ id: 'm0', reason: 'sale' }),
+      aMovement({ id: 'm3', document_type: 'adjust_undo', document_id: 'm1' }),
+      aMovement({ id: 'm2' }),
+      aMovement({ id: 'm1' }),
+      aMovement({ id: 'm0', reason: 'sale' }),
     ],
     'POST /accessories/:id/movements/:movement_id/undo': anItem(),
   })

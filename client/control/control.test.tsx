@@ -14,7 +14,7 @@ import { ProviderPage } from './ProviderPage.tsx'
 import { TradeLinePicker } from './TradeLinePicker.tsx'
 
 const madina = aRecord(CustomerShop, { id: 'madina', name: 'Madina Mobiles', owner_phone: '03001112223' })
-const forgotten = aRecord(PasswordRequest, {
+const passwordRequest = aRecord(PasswordRequest, {
   id: 'asked',
   name: 'Rashid',
   shop_id: 'madina',
@@ -62,7 +62,7 @@ test('the last active trade line can’t be switched off, and unknown modules ar
 test('a new password is set for the user who requested it, even if the search hides his shop', async () => {
   const requests = mockServer({
     'GET /admin/shops': ({ query }) => (query.q || query.deleted ? [] : [madina]),
-    'GET /admin/password-requests': [forgotten],
+    'GET /admin/password-requests': [passwordRequest],
     'POST /admin/shops/:id/owner-password': { phone: '03001112223' },
   })
   await openScreen(<AdminPage />)

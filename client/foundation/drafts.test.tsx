@@ -95,15 +95,15 @@ test('a draft is deleted when another user signs in', () => {
 })
 
 test('a draft stays in the branch in which it was begun', () => {
-  const work = (shop: string) => act(() => useSession.getState().setActiveShop(shop))
+  const switchShop = (shop: string) => act(() => useSession.getState().setActiveShop(shop))
   signIn({}, ['mall', 'saddar'])
   const tab = openTab(['/sale/new'])
   fill('one phone')
   tab.go('/more/settings')
-  work('saddar')
+  switchShop('saddar')
   tab.go(-1)
   expect(field().value).toBe('empty')
-  work('mall')
+  switchShop('mall')
   expect(field().value).toBe('one phone')
 })
 
@@ -141,11 +141,11 @@ test('a reloaded form still marks its entry as a possible duplicate, until the e
 
 test('a late answer ends only its own entry, not the next entry in the same form', () => {
   const tab = openTab(['/sale/new'])
-  const late = entry
+  const unansweredEntry = entry
   tab.go('/stock')
   tab.go('/sale/new')
   fill('the next customer')
-  late.end()
+  unansweredEntry.end()
   fill('his phone')
   cleanup()
   openTab([tab.entry()])

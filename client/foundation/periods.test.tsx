@@ -10,10 +10,10 @@ import {
   useCurrentPeriodState,
 } from './periods.tsx'
 
-const on = (day: string) => vi.setSystemTime(new Date(`${day}T12:00:00+05:00`))
+const setToday = (day: string) => vi.setSystemTime(new Date(`${day}T12:00:00+05:00`))
 beforeEach(() => {
   vi.useFakeTimers()
-  on('2025-05-20')
+  setToday('2025-05-20')
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -30,9 +30,9 @@ test.each([
 })
 
 test('dates that match several named periods get the shortest, and dates that match none are a custom period', () => {
-  on('2025-05-01')
+  setToday('2025-05-01')
   expect(presetOfRange(rangeOfPreset('month'))).toBe('today')
-  on('2025-05-07')
+  setToday('2025-05-07')
   expect(presetOfRange(rangeOfPreset('month'))).toBe('week')
   expect(presetOfRange({ from: '2025-04-03', to: '2025-05-07' })).toBe('custom')
   expect(rangeQuery({ from: '2025-05-03', to: '2025-05-09' })).toBe('date_from=2025-05-03&date_to=2025-05-09')
@@ -103,22 +103,22 @@ describe('a page that stays open', () => {
   ])('updates the period "$chosen" on the next day', ({ chosen, next }) => {
     const { pressed, tap, period } = open(rangeOfPreset('week'))
     tap(chosen)
-    on('2025-05-21')
+    setToday('2025-05-21')
     wake()
     expect([pressed(), period()]).toEqual([chosen, next])
   })
 
   test('keeps a custom period on the next day', () => {
     const { period } = open({ from: '2025-05-19', to: '2025-05-20' })
-    on('2025-05-21')
+    setToday('2025-05-21')
     wake()
     expect(period()).toBe('2025-05-19 2025-05-20')
   })
 
   test('shows the month up to the current day, even if it was opened on the 1st', () => {
-    on('2025-05-01')
+    setToday('2025-05-01')
     const { period } = open(rangeOfPreset('month'))
-    on('2025-05-02')
+    setToday('2025-05-02')
     wake()
     expect(period()).toBe('2025-05-01 2025-05-02')
   })

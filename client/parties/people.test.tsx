@@ -51,37 +51,38 @@ beforeEach(() => {
   requests = mockServer(answers)
 })
 
-const show = (screen: React.ReactNode, at = '/', role: Role = 'owner') =>
+const show = (rootScreen: React.ReactNode, url = '/', role: Role = 'owner') =>
   openScreen(
     <>
       <Routes>
         <Route path="/parties" element={<PartiesPage />} />
         <Route path="/parties/:id" element={<PartyDetailPage />} />
-        <Route path="/" element={screen} />
+        <Route path="/" element={rootScreen} />
       </Routes>
       <CurrentUrl />
     </>,
     role,
-    at,
+    url,
   )
-const open = (at: string, role?: Role) => show(null, at, role)
+const open = (url: string, role?: Role) => show(null, url, role)
 const press = (name: string | RegExp) => tap(screen.getAllByRole('button', { name }).at(-1)!)
 const write = (label: RegExp, value: string) => typeText(screen.getByLabelText(label), value)
-const asked = (method: string) => requests.filter((request) => request.method === method)
-const lists = () => asked('GET').flatMap(({ path }) => path.match(/parties(\?.*)?$/)?.[1] ?? [])
+const listRequests = (method: string) => requests.filter((request) => request.method === method)
+const listPartyQueries = () =>
+  listRequests('GET').flatMap(({ path }) => path.match(/parties(\?.*)?$/)?.[1] ?? [])
 
 test.each([
   ['/parties', 'All', ''],
   ['/parties?kind=shop', 'Other shop', 'kind=shop'],
   ['/parties?kind=technician', 'All', ''],
-])('the party list opened at %s starts with the filter "%s"', async (at, chosen, query) => {
-  await open(at)
+])('the party list opened at %s starts with the filter "%s"', async (url, chosen, query) => {
+  await open(url)
   await screen.findByText('Ali')
   expect(screen.getByRole('button', { name: chosen }).getAttribute('aria-pressed')).toBe('true')
-  expect(lists()).toEqual(query ? [`?${query}`] : [])
+  expect(listPartyQueries()).toEqual(query ? [`?${query}`] : [])
 
   await press('With balance')
-  await waitFor(() => expect(lists().at(-1)).toBe('?with_balance=true'))
+  await waitFor(() => expect(listPartyQueries().at(-1)).toBe('?with_balance=true'))
 })
 
 test('the party search is debounced, and the old rows stay until the new ones arrive', async () => {
@@ -91,7 +92,7 @@ test('the party search is debounced, and the old rows stay until the new ones ar
   for (const text of ['K', 'Ka', 'Kam']) write(/Name, phone or CNIC/, text)
   expect(screen.getByText('Ali')).toBeTruthy()
   await screen.findByText('Nothing found')
-  expect(lists()).toEqual(['?q=Kam'])
+  expect(listPartyQueries()).toEqual(['?q=Kam'])
 })
 
 test.each([
@@ -122,7 +123,7 @@ test('empty fields of a new party are saved as null, and an edit sends only the 
   await press('Save')
   const empty = { phone: null, cnic: null, city: null, address: null, notes: null }
   const sana = { ...empty, name: 'Sana', kinds: ['shop'], wholesale: false }
-  expect(asked('POST')[0]?.body).toEqual({ ...sana, city: 'Lahore', name_ur: null, whatsapp: null })
+  expect(listRequests('POST')[0]?.body).toEqual({ ...sana, city: 'Lahore', name_ur: null, whatsapp: null })
   await waitFor(() => expect(onDone).toHaveBeenCalledWith(expect.objectContaining({ name: 'Sana' })))
   expect(screen.queryByText(/^Saved already/)).toBeNull()
   unmount()
@@ -130,7 +131,7 @@ test('empty fields of a new party are saved as null, and an edit sends only the 
   await show(<PartyForm party={ali} onDone={onDone} />)
   write(/^Name/, 'Ali Raza')
   await press('Save')
-  expect(asked('PATCH')[0]?.body).toEqual({ name: 'Ali Raza' })
+  expect(listRequests('PATCH')[0]?.body).toEqual({ name: 'Ali Raza' })
 })
 
 test('a double tap on "Save" doesn’t skip the warning about a party with the same name', async () => {
@@ -140,10 +141,10 @@ test('a double tap on "Save" doesn’t skip the warning about a party with the s
   await tap(save)
   await screen.findByText(/^Saved already/)
   await tap(save)
-  expect(asked('POST')).toEqual([])
+  expect(listRequests('POST')).toEqual([])
   await waitFor(() => expect(save.disabled).toBe(false))
   await tap(save)
-  expect(asked('POST')).toHaveLength(1)
+  expect(listRequests('POST')).toHaveLength(1)
 })
 
 test('if a new party’s phone number is already saved, the form offers the party with that number', async () => {
@@ -156,7 +157,7 @@ test('if a new party’s phone number is already saved, the form offers the part
   await screen.findByText('Use this person')
   await press(/Use this person/)
   expect(onDone).toHaveBeenCalledWith(ali)
-  expect(lists()).toContain('?q=3001234567')
+  expect(listPartyQueries()).toContain('?q=3001234567')
 })
 
 const choosePhoto = () =>
@@ -211,17 +212,17 @@ test('a new party is saved only after the search for its name has ended without 
   screen.getByText(/4567.* is no whole number/)
   people = [{ ...ali, name: 'Sajid Butt' }]
   for (const name of ['Sajid Butt', 'Zubair']) {
-    let arrive: (() => void) | undefined
-    answers['GET /parties'] = () => new Promise((resolve) => (arrive = () => resolve(people)))
+    let sendAnswer: (() => void) | undefined
+    answers['GET /parties'] = () => new Promise((resolve) => (sendAnswer = () => resolve(people)))
     write(/^Name/, name)
     await act(async () => void fireEvent.click(screen.getByRole('button', { name: 'Save' })))
-    await waitFor(() => expect(arrive).toBeDefined())
-    expect(asked('POST')).toEqual([])
+    await waitFor(() => expect(sendAnswer).toBeDefined())
+    expect(listRequests('POST')).toEqual([])
     answers['GET /parties'] = () => people
-    await act(async () => arrive!())
+    await act(async () => sendAnswer!())
     if (name === 'Sajid Butt') await screen.findByText('Use this person')
   }
-  await waitFor(() => expect(asked('POST')).toMatchObject([{ body: { name: 'Zubair' } }]))
+  await waitFor(() => expect(listRequests('POST')).toMatchObject([{ body: { name: 'Zubair' } }]))
 })
 
 test('the party picker keeps its search text after "Change", and uses it as the name of a new party', async () => {
@@ -241,7 +242,7 @@ test('the party picker keeps its search text after "Change", and uses it as the 
   screen.getByText('Ali 8')
   write(/Name, phone or CNIC/, 'Ali')
   // The search covers all parties and lists dealers first, because customers can sell to the shop, too.
-  await waitFor(() => expect(lists()).toEqual(['?kind=supplier', '?q=Ali&first=supplier']))
+  await waitFor(() => expect(listPartyQueries()).toEqual(['?kind=supplier', '?q=Ali&first=supplier']))
   await press(/Ali 2/)
   expect(screen.queryByText('Ali 7')).toBeNull()
   screen.getByText('Ali 2')
@@ -263,12 +264,12 @@ test('in the party picker, parties with the same name are shown with the details
     { phone: '03001234567', ...place },
     { cnic: '35202-1234567-1' },
   ]
-  people = known.map((his, i) => ({ ...ali, id: `${i}`, phone: null, ...his }))
+  people = known.map((partyDetails, i) => ({ ...ali, id: `${i}`, phone: null, ...partyDetails }))
   await show(<Picker />)
   const rows = await screen.findAllByRole('button', { name: /^Ali/ })
   const facts = ['Gali 7, Ichhra·Lahore', 'Lahore', '03001234567·Lahore', '35202-1234567-1']
   expect(rows.map((row) => row.textContent!.replace(/\s*·\s*/g, '·'))).toEqual(
-    facts.map((his) => expect.stringContaining(`Ali${his}Rs.`)),
+    facts.map((partyDetails) => expect.stringContaining(`Ali${partyDetails}Rs.`)),
   )
 })
 
@@ -280,8 +281,8 @@ test('the form for a new party offers existing parties whose names sound the sam
   ]
   const onDone = vi.fn()
   await show(<PartyForm onDone={onDone} initialValues={{ name: 'rana  mobile' }} />)
-  const same = await screen.findByTestId('saved-before')
-  expect(within(same).getAllByRole('button')).toHaveLength(2)
+  const existingParties = await screen.findByTestId('saved-before')
+  expect(within(existingParties).getAllByRole('button')).toHaveLength(2)
   await press(/Multan/)
   expect(onDone).toHaveBeenCalledWith(people[0])
 })
@@ -320,7 +321,7 @@ test('the owner can edit a payment on the party’s page, unless it was reversed
   typeText(await screen.findByTestId('pedit-amount'), '500')
   typeText(screen.getByTestId('pedit-reason'), 'a 0 too many')
   await tap(screen.getByTestId('pedit-save'))
-  expect(asked('PUT')).toMatchObject([{ path: '/api/v1/payments/pay1', body: { amount: 500 } }])
+  expect(listRequests('PUT')).toMatchObject([{ path: '/api/v1/payments/pay1', body: { amount: 500 } }])
   expect(screen.queryByRole('button', { name: /^Edit PAY-2/ })).toBeNull()
 })
 
@@ -330,7 +331,7 @@ test('a salesman can print the receipt of a payment, but can’t edit the paymen
   await open('/parties/ali', 'salesman')
   await screen.findByRole('button', { name: /^Print receipt/ })
   await press(/^Print receipt/)
-  expect(asked('GET').at(-1)!.path).toContain('/payments/pay1/receipt')
+  expect(listRequests('GET').at(-1)!.path).toContain('/payments/pay1/receipt')
   expect(screen.queryByRole('button', { name: /^Edit PAY/ })).toBeNull()
 })
 

@@ -20,9 +20,9 @@ const button = (name: string | RegExp) => screen.getAllByRole('button', { name }
 const writes = (requests: MockRequest[]) => requests.filter(({ method }) => method !== 'GET')
 
 async function openJob(job: Partial<RepairJob>, answers: MockAnswers = {}, role: Role = 'owner') {
-  const whole = aRecord(RepairJob, { id: 'job', party_id: 'zain', status: 'repaired', ...job })
+  const repair = aRecord(RepairJob, { id: 'job', party_id: 'zain', status: 'repaired', ...job })
   const requests = mockServer({
-    'GET /repairs/:id': whole,
+    'GET /repairs/:id': repair,
     'POST /repairs/:id/deliver': undefined,
     ...answers,
   })
@@ -121,16 +121,16 @@ test.each([
 test('a repair form left open overnight still suggests tomorrow as the promised date', async () => {
   mockServer()
   await openScreen(<NewRepairPage />)
-  const isTomorrow = () => [
+  const readPromisedDay = () => [
     screen.getByRole('button', { name: 'Tomorrow', pressed: true }).textContent,
     screen.getByLabelText<HTMLInputElement>('Date').value,
   ]
-  expect(isTomorrow()).toEqual(['Tomorrow', localDate(1)])
+  expect(readPromisedDay()).toEqual(['Tomorrow', localDate(1)])
   const dayAfter = localDate(2)
   vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   act(() => void document.dispatchEvent(new Event('visibilitychange')))
-  expect(isTomorrow()).toEqual(['Tomorrow', dayAfter])
+  expect(readPromisedDay()).toEqual(['Tomorrow', dayAfter])
 })
 
 test('a repair that couldn’t be saved keeps its input while the user visits the sale page', async () => {
@@ -241,14 +241,14 @@ test('if sending a new repair to the lab fails, Save repeats only this step and 
   await screen.findByText(/saved as R-000007/)
   await tap(button(/^Save and print/))
   await screen.findByText('/repairs/job')
-  const sending = {
+  const labRequest = {
     address: 'POST /repairs/:id/lab',
     body: { lab_party_id: 'chip', problem: 'Screen, fell in tea', quoted_cost: 900 },
   }
   expect(writes(requests)).toMatchObject([
     { address: 'POST /repairs', body: { party_id: 'ali', estimate: 2_500, advance: 400 } },
-    sending,
-    sending,
+    labRequest,
+    labRequest,
   ])
 })
 
@@ -340,7 +340,7 @@ test('if another till has used the customer’s khata credit, delivery asks him 
 })
 
 test('a delivery retried after a lost answer sends the same amounts, though the khata credit is used by now', async () => {
-  let isGiven = false
+  let isSaved = false
   const requests = await openJob(
     {},
     {
@@ -349,11 +349,11 @@ test('a delivery retried after a lost answer sends the same amounts, though the 
           id: 'job',
           party_id: 'zain',
           total: 1_500,
-          ...(isGiven ? { status: 'delivered', paid: 1_500 } : { status: 'repaired', khata: 800 }),
+          ...(isSaved ? { status: 'delivered', paid: 1_500 } : { status: 'repaired', khata: 800 }),
         }),
       'POST /repairs/:id/deliver'() {
-        if (isGiven) return undefined
-        isGiven = true
+        if (isSaved) return undefined
+        isSaved = true
         return dropConnection()
       },
     },
@@ -386,7 +386,7 @@ test('a repair without an advance is marked as failed with one tap', async () =>
 })
 
 test('if the answer to "Could not fix" is lost, the shop’s debt stays the advance minus the customer’s debt', async () => {
-  let isGiven = false
+  let isSaved = false
   await openJob(
     {},
     {
@@ -395,12 +395,12 @@ test('if the answer to "Could not fix" is lost, the shop’s debt stays the adva
           id: 'job',
           party_id: 'zain',
           advance: 1_000,
-          ...(isGiven
+          ...(isSaved
             ? { status: 'returned_unrepaired', credit: 700 }
             : { status: 'in_progress', khata: -300 }),
         }),
       'POST /repairs/:id/status'() {
-        isGiven = true
+        isSaved = true
         return dropConnection()
       },
     },
@@ -523,21 +523,22 @@ test('scanned parts are added to a repair’s bill, while ambiguous codes and do
   await tap(button('+ Part'))
   typeText(screen.getByLabelText('Part'), 'Cleaning')
   for (const code of ['PANEL-01', 'panel-01', 'INV-000007']) await scan(code)
-  const held = (label: string) => screen.getAllByLabelText<HTMLInputElement>(label).map(({ value }) => value)
-  expect([held('Part'), held('Price')]).toEqual([
+  const readFields = (label: string) =>
+    screen.getAllByLabelText<HTMLInputElement>(label).map(({ value }) => value)
+  expect([readFields('Part'), readFields('Price')]).toEqual([
     ['Cleaning', 'Panel'],
     ['', '900'],
   ])
-  expect(held('Qty').at(-1)).toBe('2')
+  expect(readFields('Qty').at(-1)).toBe('2')
 
   // Two items share this code, so the scan adds neither of them.
   await scan('6953156306300')
-  expect(held('Part')).toEqual(['Cleaning', 'Panel'])
+  expect(readFields('Part')).toEqual(['Cleaning', 'Panel'])
 })
 
 test('another user’s changes to a repair’s bill aren’t overwritten, even by a second attempt to save', async () => {
   let job = aRecord(RepairJob, { id: 'job', party_id: 'zain' })
-  const seen = job.parts_token
+  const initialToken = job.parts_token
   const requests = await openJob(
     {},
     { 'GET /repairs/:id': () => job, 'PATCH /repairs/:id': refusal(409, 'preview_stale') },
@@ -546,7 +547,7 @@ test('another user’s changes to a repair’s bill aren’t overwritten, even b
   job = { ...job, parts_token: 'newer' }
   for (const _ of ['first', 'second']) await tap(button('Save'))
   screen.getByText('English preview_stale')
-  expect(writes(requests).map(({ body }) => body.parts_token)).toEqual([seen, seen])
+  expect(writes(requests).map(({ body }) => body.parts_token)).toEqual([initialToken, initialToken])
 })
 
 test.each([

@@ -39,7 +39,7 @@ const notes = Object.entries(helpFiles).flatMap(([file, english]) => {
 const mayBeAlike = /Ph(\.|$)|\.example$|^landing\.site\.|^fguide\.s5\.r\./
 const urduLetter = /[\u0600-\u06ff]/
 
-const holes = (text: string) => [...text.matchAll(/\{\{\w+\}\}/g)].map(String).sort().join()
+const listPlaceholders = (text: string) => [...text.matchAll(/\{\{\w+\}\}/g)].map(String).sort().join()
 
 test.each<[string, (texts: Leaf, key: string) => boolean]>([
   [
@@ -48,7 +48,7 @@ test.each<[string, (texts: Leaf, key: string) => boolean]>([
   ],
   [
     'has different placeholders in different languages',
-    (texts) => texts.some((text) => holes(text) !== holes(texts[0])),
+    (texts) => texts.some((text) => listPlaceholders(text) !== listPlaceholders(texts[0])),
   ],
   ['contains Urdu digits', ([, , urdu]) => /[٠-٩۰-۹]/.test(urdu)],
   [
@@ -69,11 +69,11 @@ const wordsOf = (text: string) => text.split(/[ /]+/)
 
 test('a trade term in brackets after an English label is a known one, and Urdu labels have none', () => {
   const english = new Set(rows.flatMap(({ texts }) => wordsOf(texts[0].replace(/\(.*\)/, '').toLowerCase())))
-  const known = [...glossTerms].flatMap(wordsOf).filter((word) => !english.has(word))
+  const glossWords = [...glossTerms].flatMap(wordsOf).filter((word) => !english.has(word))
   // The screens recognise a trade term by its spelling. A misspelt term would be shown as large as the label.
   const misspelt = rows.filter(({ texts: [label] }) => {
     const [, inBrackets = ''] = /\(([^()]+)\)$/.exec(label) ?? []
-    return wordsOf(inBrackets).some((word) => known.includes(word)) && !splitGloss(label).term
+    return wordsOf(inBrackets).some((word) => glossWords.includes(word)) && !splitGloss(label).term
   })
   // In these two labels, the brackets contain a question, not a trade term.
   expect(misspelt.map(({ key }) => key)).toEqual(['loan.toShop', 'loan.whichShop'])

@@ -26,10 +26,10 @@ test('if storage is full, cached data for entering sales, purchases, payments an
   // storage is full.
   queryCache.setQueryData(['shop', 'smallest'], 0)
   cachePersister.save()
-  const names = readFromLocalStorage<{ queries: { queryKey: string[] }[] }>(cachedAnswersKey)!.queries.map(
-    (one) => one.queryKey[1],
-  )
-  expect(names.slice(names.indexOf('smallest') + 1).sort()).toEqual([
+  const savedPaths = readFromLocalStorage<{ queries: { queryKey: string[] }[] }>(
+    cachedAnswersKey,
+  )!.queries.map((one) => one.queryKey[1])
+  expect(savedPaths.slice(savedPaths.indexOf('smallest') + 1).sort()).toEqual([
     '/api/v1/ai/status',
     '/api/v1/expenses',
     '/api/v1/expenses/day-close/preview',

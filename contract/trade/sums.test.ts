@@ -9,9 +9,9 @@ import {
 } from './sale-totals.ts'
 import { dueDayAfter, equalInstallment, installmentSchedule, isValidPlan } from './schedule.ts'
 
-const one = (unit_price: number, more = {}) => ({ qty: 1, unit_price, ...more })
+const singlePiece = (unit_price: number, more = {}) => ({ qty: 1, unit_price, ...more })
 const atImport = { phones_tax_at_import: true }
-const holdTax = { tax_enabled: true, tax_inclusive: true }
+const taxIncluded = { tax_enabled: true, tax_inclusive: true }
 
 test.each<
   [rule: string, sale: Partial<SaleTotalsInput>, shop: Partial<TaxSettings>, tax: number, total: number]
@@ -25,14 +25,14 @@ test.each<
   ],
   [
     'if all lines have the same tax rate, the tax is rounded once for the bill, not per line',
-    { misc: [one(0.03), one(0.03), one(0.03)] },
+    { misc: [singlePiece(0.03), singlePiece(0.03), singlePiece(0.03)] },
     {},
     0.02,
     0.11,
   ],
   [
     'a phone that was taxed at import is not taxed again, but gets its share of the discount',
-    { units: [{ price: 50_000 }], misc: [one(1000)], discount: 500 },
+    { units: [{ price: 50_000 }], misc: [singlePiece(1000)], discount: 500 },
     atImport,
     178.24,
     50_678.24,
@@ -46,14 +46,14 @@ test.each<
   ],
   [
     'an item’s own tax rate takes precedence over the rate of the bill',
-    { units: [{ price: 1000 }, { price: 1000 }], misc: [one(1000, { tax_rate: 5 })], discount: 100 },
+    { units: [{ price: 1000 }, { price: 1000 }], misc: [singlePiece(1000, { tax_rate: 5 })], discount: 100 },
     {},
     396.33,
     3296.33,
   ],
   [
     'a bill without tax has no tax on any item, even if the item has its own tax rate',
-    { misc: [one(1000, { tax_rate: 18 })], tax_rate: 0 },
+    { misc: [singlePiece(1000, { tax_rate: 18 })], tax_rate: 0 },
     {},
     0,
     1000,
@@ -61,7 +61,7 @@ test.each<
   [
     'no tax is added to prices that already include tax',
     { units: [{ price: 11_800 }] },
-    holdTax,
+    taxIncluded,
     1800,
     11_800,
   ],
@@ -74,14 +74,14 @@ test.each<
   ],
   [
     'for an item with its own tax rate, the item decides whether its price includes tax',
-    { misc: [one(1050, { tax_rate: 5, tax_inclusive: true }), one(100, { tax_rate: 10 })] },
-    holdTax,
+    { misc: [singlePiece(1050, { tax_rate: 5, tax_inclusive: true }), singlePiece(100, { tax_rate: 10 })] },
+    taxIncluded,
     60,
     1160,
   ],
   [
     'if the discount is higher than the subtotal, tax and total are 0, not negative',
-    { units: [{ price: 100 }], misc: [one(100)], discount: 900 },
+    { units: [{ price: 100 }], misc: [singlePiece(100)], discount: 900 },
     atImport,
     0,
     0,
@@ -94,7 +94,12 @@ test.each<
 })
 
 test('without tax, a discount is divided among the lines in whole rupees, so that refunds have no paisa', () => {
-  const sale = { units: [{ price: 1_100 }, { price: 2_350 }], misc: [one(700)], discount: 100, tax_rate: 0 }
+  const sale = {
+    units: [{ price: 1_100 }, { price: 2_350 }],
+    misc: [singlePiece(700)],
+    discount: 100,
+    tax_rate: 0,
+  }
   expect(calculateSaleTotals(sale).lines.map((line) => line.net_total)).toEqual([1_074, 2_293, 683])
 })
 
@@ -114,7 +119,11 @@ test.each<
 >([
   [
     'a phone’s new price still includes tax, and an added item follows the shop’s current setting',
-    { units: [{ ...phone, price: 23_600 }], misc: [one(1000, cable)], ...wasTaxed(soldAt(18, true, phone)) },
+    {
+      units: [{ ...phone, price: 23_600 }],
+      misc: [singlePiece(1000, cable)],
+      ...wasTaxed(soldAt(18, true, phone)),
+    },
     {},
     3780,
     24_780,
@@ -125,14 +134,17 @@ test.each<
       misc: [{ ...cable, qty: 3, unit_price: 100, tax_rate: 12, ...continues('a') }],
       ...wasTaxed(soldAt(5, false, soldLine('a', cable))),
     },
-    holdTax,
+    taxIncluded,
     15,
     315,
   ],
   [
     'two lines with the same item each keep their own tax rate',
     {
-      misc: [one(1000, { ...cable, ...continues('a') }), one(2000, { ...cable, ...continues('b') })],
+      misc: [
+        singlePiece(1000, { ...cable, ...continues('a') }),
+        singlePiece(2000, { ...cable, ...continues('b') }),
+      ],
       ...wasTaxed(soldAt(18, false, soldLine('a', cable)), soldAt(0, false, soldLine('b', cable))),
     },
     {},
@@ -141,7 +153,10 @@ test.each<
   ],
   [
     'an item that replaces a typed line doesn’t take over the tax rate of that line',
-    { misc: [one(1000, { ...cable, ...continues('a') })], ...wasTaxed(soldAt(0, false, soldLine('a'))) },
+    {
+      misc: [singlePiece(1000, { ...cable, ...continues('a') })],
+      ...wasTaxed(soldAt(0, false, soldLine('a'))),
+    },
     {},
     180,
     1180,
@@ -164,17 +179,20 @@ test.each<
     'a new tax rate of the bill applies only to lines that had the old rate',
     {
       units: [{ ...phone, price: 1000 }],
-      misc: [one(1000, continues('a'))],
+      misc: [singlePiece(1000, continues('a'))],
       tax_rate: 10,
       ...wasTaxed(soldAt(18, false, phone), soldAt(5, false, soldLine('a'))),
     },
-    holdTax,
+    taxIncluded,
     150,
     2150,
   ],
   [
     'an added typed line doesn’t take over the tax setting of a saved typed line',
-    { misc: [one(118), one(118, continues('a'))], ...wasTaxed(soldAt(18, true, soldLine('a'))) },
+    {
+      misc: [singlePiece(118), singlePiece(118, continues('a'))],
+      ...wasTaxed(soldAt(18, true, soldLine('a'))),
+    },
     {},
     39.24,
     257.24,
@@ -182,25 +200,25 @@ test.each<
   [
     'tax that is added to a bill without tax follows the shop’s current settings',
     { units: [{ ...phone, price: 1180 }], edited: { tax_rate: 0, lines: [soldAt(0, false, phone)] } },
-    holdTax,
+    taxIncluded,
     180,
     1180,
   ],
   [
     'a tax rate of 0 removes the tax from a phone that was sold with tax',
     { units: [{ ...phone, price: 1180 }], tax_rate: 0, ...wasTaxed(soldAt(18, true, phone)) },
-    holdTax,
+    taxIncluded,
     0,
     1180,
   ],
   [
     'a taxed line stays taxed if the tax rate of the bill was already 0',
     {
-      misc: [one(1000, continues('a')), one(2000, continues('b'))],
+      misc: [singlePiece(1000, continues('a')), singlePiece(2000, continues('b'))],
       tax_rate: 0,
       edited: { tax_rate: 0, lines: [soldAt(10, false, soldLine('a')), soldAt(0, false, soldLine('b'))] },
     },
-    holdTax,
+    taxIncluded,
     100,
     3100,
   ],

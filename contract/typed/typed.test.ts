@@ -31,17 +31,17 @@ test('a text with two phone numbers, or with a name and a number, isn’t read a
   expect(texts.map(phoneForApi)).toEqual(texts)
 })
 
-const [one, other] = ['356938035643809', '490154203237518']
+const [firstImei, secondImei] = ['356938035643809', '490154203237518']
 test.each([
   ['Redmi 12 356938031000905', ['356938031000905']],
-  [`${one} ${other}`, [one, other]],
-  [`IMEI1:${one}/01 IMEI2:${other}/01`, [one, other]],
-  ['12 35 693803 564380 9 0300 1234567', [one]],
-  ['3569 3803 5643 809', [one]],
-  ['IMEI 2 - 35693 80356 43809', [one]],
+  [`${firstImei} ${secondImei}`, [firstImei, secondImei]],
+  [`IMEI1:${firstImei}/01 IMEI2:${secondImei}/01`, [firstImei, secondImei]],
+  ['12 35 693803 564380 9 0300 1234567', [firstImei]],
+  ['3569 3803 5643 809', [firstImei]],
+  ['IMEI 2 - 35693 80356 43809', [firstImei]],
   // The CNIC and the first two digits of the phone number would together be a valid IMEI.
   ['35202-1234568-1 0300 1234567', []],
   ['0300 1234567 5002', []],
   // Two IMEIs without a blank between them are ignored.
-  [`${one}${other}`, []],
+  [`${firstImei}${secondImei}`, []],
 ])('the IMEIs in "%s" are %j', (text, imeis) => expect(findImeis(text)).toEqual(imeis))

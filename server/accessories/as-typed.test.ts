@@ -289,7 +289,7 @@ interface Step {
  * Calculates the expected stock piece by piece, in simple code. A piece that was sold before its purchase costs what the next
  * piece that comes in costs.
  */
-function live(steps: Step[], valuation: Valuation) {
+function calculateExpectedStock(steps: Step[], valuation: Valuation) {
   interface Piece {
     of: Step
     cost: number
@@ -297,19 +297,20 @@ function live(steps: Step[], valuation: Valuation) {
   let value = 0
   const shelf: Piece[] = []
   const missing: Step[] = []
-  const left = new Map(steps.map((step) => [step, { cost: 0, pieces: [] as Piece[] }]))
+  const removedByStep = new Map(steps.map((step) => [step, { cost: 0, pieces: [] as Piece[] }]))
   const byAge = (one: Piece, other: Piece) => steps.indexOf(one.of) - steps.indexOf(other.of)
-  const costOf = (step: Step) => left.get(step)!.cost
+  const costOf = (step: Step) => removedByStep.get(step)!.cost
   for (const step of steps) {
     const { qty, returns } = step
-    const earlier = returns && left.get(returns)!
+    const earlier = returns && removedByStep.get(returns)!
     if (qty > 0) {
       const fresh = () => Array.from({ length: qty }, () => ({ of: step, cost: step.cost }))
-      const came = earlier?.pieces.toSorted(byAge) ?? fresh()
-      for (let never = qty - came.length; never > 0; never--) missing.splice(missing.indexOf(returns!), 1)
-      for (const piece of came) {
-        const cost = earlier && valuation === 'avg' ? earlier.cost / came.length : piece.cost
-        const sale = left.get(missing.shift()!)
+      const arrivingPieces = earlier?.pieces.toSorted(byAge) ?? fresh()
+      for (let stillMissing = qty - arrivingPieces.length; stillMissing > 0; stillMissing--)
+        missing.splice(missing.indexOf(returns!), 1)
+      for (const piece of arrivingPieces) {
+        const cost = earlier && valuation === 'avg' ? earlier.cost / arrivingPieces.length : piece.cost
+        const sale = removedByStep.get(missing.shift()!)
         sale?.pieces.push(piece)
         if (sale) sale.cost += cost
         else value += cost
@@ -320,11 +321,11 @@ function live(steps: Step[], valuation: Valuation) {
     }
     const average = value / shelf.length
     for (let piece = qty; piece < 0; piece++) {
-      const own = shelf.findIndex(({ of }) => of === returns)
-      const [taken] = shelf.splice(Math.max(0, own), 1)
+      const ownIndex = shelf.findIndex(({ of }) => of === returns)
+      const [taken] = shelf.splice(Math.max(0, ownIndex), 1)
       if (!taken) missing.push(step)
-      else left.get(step)!.pieces.push(taken)
-      if (taken) left.get(step)!.cost += valuation === 'avg' ? average : taken.cost
+      else removedByStep.get(step)!.pieces.push(taken)
+      if (taken) removedByStep.get(step)!.cost += valuation === 'avg' ? average : taken.cost
     }
     const rest = value - (returns ? -qty * returns.cost : costOf(step))
     // Pieces that go back to the supplier leave at their purchase price. If the remaining value is then more than 25% above or
@@ -368,9 +369,9 @@ test.each<[Valuation, boolean]>([
     const quantities = [1, 2, 3, 5, 8]
     const prices = [100, 120, 150, 160, 200, 1600]
     const somePieces = (): Lines => pick([[1], [1], [1, 2]]).map(() => [pick(quantities), pick(prices)])
-    const byPlace = (one: Line, other: Line) => steps.indexOf(one.step) - steps.indexOf(other.step)
-    const keptOf = (bill: Bill) => bill.lines.filter(({ back }) => !back).sort(byPlace)
-    const forget = (lines: Line[]) => {
+    const compareSteps = (one: Line, other: Line) => steps.indexOf(one.step) - steps.indexOf(other.step)
+    const listUnreturnedLines = (bill: Bill) => bill.lines.filter(({ back }) => !back).sort(compareSteps)
+    const removeSteps = (lines: Line[]) => {
       steps = steps.filter((step) => !lines.some((line) => line.step === step))
     }
 
@@ -381,13 +382,13 @@ test.each<[Valuation, boolean]>([
         id: body.lines[at].id,
         step: { qty: bill.kind === 'sale' ? -qty : qty, cost: toPaisa(price) },
       }))
-      const old = keptOf(bill)
+      const old = listUnreturnedLines(bill)
       steps.splice(old[0] ? steps.indexOf(old[0].step) : steps.length, 0, ...lines.map(({ step }) => step))
-      forget(old)
+      removeSteps(old)
       if (!bill.id) bills.push(bill)
       log.push(`${bill.id ? 'edit ' : ''}${bill.kind} ${bills.indexOf(bill)}: ${pieces.join(' + ')}`)
       Object.assign(bill, { id: body.id, lines: [...lines, ...bill.lines.filter(({ back }) => back)] })
-      const { qty, costOf } = live(steps, valuation)
+      const { qty, costOf } = calculateExpectedStock(steps, valuation)
       for (const [at, { step }] of lines.entries())
         if (bill.kind === 'sale' && qty >= 0)
           expect(body.lines[at].line_total - body.lines[at].profit, log.join('\n')).toBeCloseTo(
@@ -403,16 +404,16 @@ test.each<[Valuation, boolean]>([
       'save again': (bill) =>
         book(
           bill,
-          keptOf(bill).map(({ step }) => [Math.abs(step.qty), step.cost / 100]),
+          listUnreturnedLines(bill).map(({ step }) => [Math.abs(step.qty), step.cost / 100]),
         ),
       async delete(bill) {
         if ((await remove(`/${bill.kind}s/${bill.id}`)).status >= 300) return
         log.push(`delete ${bills.indexOf(bill)}`)
-        forget(bill.lines)
+        removeSteps(bill.lines)
         bills = bills.filter((one) => one !== bill)
       },
       async 'bring back'(bill) {
-        const [line] = keptOf(bill)
+        const [line] = listUnreturnedLines(bill)
         const of = { [bill.kind === 'sale' ? 'invoice_id' : 'purchase_id']: bill.id, line_ids: [line?.id] }
         const { status, body } = await owner.post(`/returns/${bill.kind}`, {
           ...of,
@@ -437,7 +438,7 @@ test.each<[Valuation, boolean]>([
       async 'undo a return'(bill) {
         const line = bill.lines
           .filter(({ back }) => back)
-          .sort(byPlace)
+          .sort(compareSteps)
           .at(-1)
         if (!line || (await remove(`/returns/${line.back}`)).status >= 300) return
         log.push(`undo a return ${bills.indexOf(bill)}: ${line.step.qty}`)
@@ -460,7 +461,7 @@ test.each<[Valuation, boolean]>([
         const path = `/accessories/${cable.id}/movements/${count?.id}/undo`
         if (!count || (await owner.post(path, { reason: 'miscounted' })).status >= 300) return
         log.push(`undo a count ${count.step.qty}`)
-        forget([count])
+        removeSteps([count])
         counts = counts.filter((one) => one !== count)
       },
     }
@@ -473,7 +474,7 @@ test.each<[Valuation, boolean]>([
       const bill = pick(bills)
       if (bill) await deeds[pick(bag)]!(bill)
       else await deeds.buy!({ id: '', kind: 'purchase', lines: [] })
-      const truth = live(steps, valuation)
+      const truth = calculateExpectedStock(steps, valuation)
       const item = await database.snapshot((tx) =>
         tx.one<{ qty: number; value: number }>(
           sql`select qty, value_paisa as value from item where shop_id = ${shop} and id = ${cable.id}`,

@@ -303,7 +303,7 @@ test('a markup price follows the cost after an adjustment or a deleted sale, but
 })
 
 test('after a wrong purchase is edited or deleted, books and costs are the same as without the mistake', async () => {
-  async function live(cost?: number, edited?: number, isDeleted?: boolean) {
+  async function enterBills(cost?: number, edited?: number, isDeleted?: boolean) {
     const { id, owner } = await startShop()
     const cable = await enterItem(owner)
     const buyPieces = (qty: number, cost: number) =>
@@ -327,10 +327,10 @@ test('after a wrong purchase is edited or deleted, books and costs are the same 
     await checkBooks(id)
     return { ledger: await readLedger(id), cost: (await owner.get(`/accessories/${cable.id}`)).body.avg_cost }
   }
-  const never = await live()
-  expect(await live(400, undefined, true)).toEqual(never)
-  expect(await live(400, 390, true)).toEqual(never)
-  expect(await live(1500, 150)).toEqual(await live(150))
+  const withoutPurchase = await enterBills()
+  expect(await enterBills(400, undefined, true)).toEqual(withoutPurchase)
+  expect(await enterBills(400, 390, true)).toEqual(withoutPurchase)
+  expect(await enterBills(1500, 150)).toEqual(await enterBills(150))
 })
 
 test('deleting a purchase removes its cost from returned pieces that were sold before the purchase', async () => {
@@ -461,11 +461,11 @@ test('costs, batches, reservations and codes of two items on the same bills are 
   await buy(owner, { party_id: madina.id, misc: [itemLine(cover, 1, 700)] })
   const nadeem = await addParty(owner, 'Nadeem')
   await expectOk(owner.post(`/purchases/${bought.id}/party`, { party_id: nadeem.id, reason: 'Typed wrong' }))
-  const keep = (item: { id: string }, party: { id: string }, qty: number) =>
+  const reserve = (item: { id: string }, party: { id: string }, qty: number) =>
     expectOk(owner.post(`/accessories/${item.id}/reserve`, { party_id: party.id, qty }))
-  await keep(cable, sana, 2)
-  await keep(cable, ali, 3)
-  await keep(cover, ali, 1)
+  await reserve(cable, sana, 2)
+  await reserve(cable, ali, 3)
+  await reserve(cover, ali, 1)
   await sell(owner, {
     party_id: ali.id,
     misc: [itemLine(cable, 2, 300), itemLine(cover, 1, 900)],

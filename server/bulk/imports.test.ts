@@ -16,25 +16,25 @@ const today = () => shopDay(new Date())
 const phones = (...lines: string[]) =>
   csv('imei1,brand,model,condition,cost,supplier_name,supplier_phone', ...lines)
 
-const like = (...patterns: RegExp[]) => patterns.map((pattern) => expect.stringMatching(pattern))
+const matchEach = (...patterns: RegExp[]) => patterns.map((pattern) => expect.stringMatching(pattern))
 
 test('imported phones become old stock or one bill per supplier, and a retry with the same key adds nothing', async () => {
   const shop = await startShop()
-  const held = await enterPhone(shop.owner)
-  const twice = newImei()
+  const stockedPhone = await enterPhone(shop.owner)
+  const repeatedImei = newImei()
   const file = phones(
-    `${twice},samsung,Samsung Galaxy A15,Box pack,"Rs. 40,000"`,
+    `${repeatedImei},samsung,Samsung Galaxy A15,Box pack,"Rs. 40,000"`,
     `${newImei()},Zorbo,Z1,used,10000,Madina,3001234567`,
     `${newImei()},Zorbo,z 1,box_pack,12000,,03001234567`,
     '',
-    `${twice},Samsung,Galaxy A15,used,1`,
-    `${held.imei1},Samsung,Galaxy A15,used,1`,
+    `${repeatedImei},Samsung,Galaxy A15,used,1`,
+    `${stockedPhone.imei1},Samsung,Galaxy A15,used,1`,
     '3.56938E+14,Unheard,X,shiny,',
   )
   const before = await readLedger(shop.id)
   const check = (await uploadSheet(shop, 'preview/stock', file)).body
   expect(rowResults(check)).toEqual(
-    like(
+    matchEach(
       /^ok$/,
       /^warn.*Zorbo, Z1.*Madina is new.*ID check/,
       /^ok$/,
@@ -82,7 +82,7 @@ test('an imported sale changes stock, khata and money accounts like the same sal
     `${newImei()},45000`,
   )
   expect(rowResults((await uploadSheet(bySheet, 'preview/sales', file)).body)).toEqual(
-    like(
+    matchEach(
       /^warn.*came into stock later/,
       /^error.*under the phone's cost/,
       /^error.*Customer phone/,
@@ -181,7 +181,7 @@ test.each([
   async ({ kind, lines, ledger, errors }) => {
     const shop = await startShop()
     expect(rowResults((await uploadSheet(shop, `preview/${kind}`, csv(...lines))).body).slice(2)).toEqual(
-      like(...errors),
+      matchEach(...errors),
     )
     await uploadSheet(shop, `import/${kind}`, csv(...lines), { skip_errors: true })
     expect(await readLedger(shop.id)).toEqual(ledger)
@@ -275,7 +275,7 @@ test('IMEIs and phone numbers in numeric cells keep all digits, and an ignored c
       row: 4,
       status: 'warn',
       values: { imei1: '013327001234568', battery: '87' },
-      messages: like(/Udhaar/, /first 0/),
+      messages: matchEach(/Udhaar/, /first 0/),
     },
   ])
 })
@@ -419,12 +419,12 @@ test.each([
     const shop = await startShop()
     const imeis = [await enterPhone(shop.owner), await enterPhone(shop.owner)].map(({ imei1 }) => imei1)
     const file = csv(...lines(imeis))
-    const whole = (await uploadSheet(shop, `preview/${kind}`, file)).body
-    expect(rowResults(whole)).toEqual(like(...says))
+    const unsplitPreview = (await uploadSheet(shop, `preview/${kind}`, file)).body
+    expect(rowResults(unsplitPreview)).toEqual(matchEach(...says))
     bookEachStepAlone()
-    expect((await uploadSheet(shop, `preview/${kind}`, file)).body).toEqual(whole)
+    expect((await uploadSheet(shop, `preview/${kind}`, file)).body).toEqual(unsplitPreview)
     const { counts } = (await uploadSheet(shop, `import/${kind}`, file, { skip_errors: true })).body
-    expect(counts).toEqual(whole.counts)
+    expect(counts).toEqual(unsplitPreview.counts)
     await checkBooks(shop.id)
   },
 )
@@ -447,21 +447,21 @@ test('an interrupted import keeps the saved rows, and importing the file again a
   const history = async () => (await shop.owner.get('/bulk/imports')).body
   expect(await history()).toMatchObject([{ rows_ok: 2, is_cut_off: true, created: { expenses: 2 } }])
   const check = (await uploadSheet(shop, 'preview/expenses', file)).body
-  expect(rowResults(check)).toEqual(like(/^skip.*In already/, /^skip.*In already/, /^ok/, /^ok/))
+  expect(rowResults(check)).toEqual(matchEach(/^skip.*In already/, /^skip.*In already/, /^ok/, /^ok/))
 
   await database.transaction((tx) => tx.script('drop trigger fails on expense'))
-  const lastMoved = (moment: string) =>
+  const setLastSavedAt = (moment: string) =>
     database.transaction((tx) =>
       tx.script(
         `update bulk_import set run_id = gen_random_uuid(), last_saved_at = ${moment} where not is_complete`,
       ),
     )
-  await lastMoved('now()')
+  await setLastSavedAt('now()')
   expect(
     (await uploadSheet(shop, 'import/expenses', file)).code,
     'another server is still importing the file',
   ).toBe('in_progress')
-  await lastMoved("now() - interval '2 minutes'")
+  await setLastSavedAt("now() - interval '2 minutes'")
   const done = await uploadSheet(shop, 'import/expenses', file, {}, key)
   expect(done.body).toMatchObject({ created: { expenses: 4 }, counts: { ok: 4, skip: 0 } })
   expect((await uploadSheet(shop, 'import/expenses', file, {}, key)).body).toEqual(done.body)
@@ -486,14 +486,14 @@ test('the server answers other requests during a preview or import, and reports 
   for (const step of ['preview', 'import']) {
     let isOver = false
     const work = uploadSheet(shop, `${step}/expenses`, file).finally(() => (isOver = true))
-    const seen: { step: string; done: number; total: number }[] = []
+    const progressReports: { step: string; done: number; total: number }[] = []
     while (!isOver) {
       const { body } = await shop.owner.get('/bulk/progress')
-      if (body) seen.push(body)
+      if (body) progressReports.push(body)
     }
     expect((await work).status).toBe(200)
-    expect(seen.at(-1)).toMatchObject({ step, total: 300 })
-    expect(new Set(seen.map(({ done }) => done)).size).toBeGreaterThan(1)
+    expect(progressReports.at(-1)).toMatchObject({ step, total: 300 })
+    expect(new Set(progressReports.map(({ done }) => done)).size).toBeGreaterThan(1)
   }
   expect((await shop.owner.get('/bulk/progress')).body).toBeNull()
 })

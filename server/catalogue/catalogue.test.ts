@@ -5,19 +5,19 @@ import { sql } from '../core/database/database.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 import { loadBuiltInCatalogue } from './built-in-catalogue.ts'
 
-const named = <Row extends { name: string }>(rows: Row[], name: string) =>
+const findByName = <Row extends { name: string }>(rows: Row[], name: string) =>
   rows.find((row) => row.name === name)!
 
 test('a new shop finds built-in models by category, brand and a part of their name', async () => {
   const { owner } = await startShop()
   const brands: CatalogueBrand[] = (await owner.get('/catalogue/brands?category=phone')).body
   expect(brands.slice(0, 3).map(({ name }) => name)).toEqual(['Samsung', 'Apple', 'Infinix'])
-  expect(named(brands, 'Samsung')).toMatchObject({ name_ur: 'سام سنگ', is_global: true })
+  expect(findByName(brands, 'Samsung')).toMatchObject({ name_ur: 'سام سنگ', is_global: true })
   expect(brands.map(({ name }) => name)).not.toContain('HP')
 
   const find = async (question: string) =>
     ((await owner.get(`/catalogue/models?${question}`)).body as CatalogueModel[]).map(({ name }) => name)
-  const apple = named(brands, 'Apple').id
+  const apple = findByName(brands, 'Apple').id
   expect(await find(`brand_id=${apple}&category=watch`)).toContain('Watch Ultra 2')
   expect(await find(`brand_id=${apple}&category=phone`)).not.toContain('Watch Ultra 2')
   expect(await find('q=a52 samsung')).toEqual(['Galaxy A52s', 'Galaxy A52', 'Galaxy A52 5G'])
@@ -36,11 +36,11 @@ test('a shop can add brands and models, and a duplicate in other case or spacing
   expect(brand).toMatchObject({ name: 'Faywa', is_global: false })
   expect((await salesman.post('/catalogue/brands', { name: ' fay WA' })).body).toEqual(brand)
   // The brand is offered in every category until it has models.
-  const offered = async (category: string) =>
+  const isOffered = async (category: string) =>
     ((await owner.get(`/catalogue/brands?category=${category}`)).body as CatalogueBrand[]).some(
       ({ id }) => id === brand.id,
     )
-  expect([await offered('phone'), await offered('laptop')]).toEqual([true, true])
+  expect([await isOffered('phone'), await isOffered('laptop')]).toEqual([true, true])
 
   const { body: model } = await salesman.post('/catalogue/models', {
     brand_id: brand.id,
@@ -48,14 +48,14 @@ test('a shop can add brands and models, and a duplicate in other case or spacing
     category: 'phone',
   })
   expect(model).toMatchObject({ name: 'X1', brand_id: brand.id })
-  expect([await offered('phone'), await offered('laptop')]).toEqual([true, false])
+  expect([await isOffered('phone'), await isOffered('laptop')]).toEqual([true, false])
 
   // Another shop can't see or change the brand and its models.
   expect((await other.get(`/catalogue/models?brand_id=${brand.id}`)).body).toEqual([])
   expect((await other.post('/catalogue/models', { brand_id: brand.id, name: 'X2' })).status).toBe(404)
   expect((await other.delete(`/catalogue/brands/${brand.id}`)).status).toBe(404)
 
-  const builtIn = named((await owner.get('/catalogue/colours')).body as CatalogueBrand[], 'Black')
+  const builtIn = findByName((await owner.get('/catalogue/colours')).body as CatalogueBrand[], 'Black')
   expect((await salesman.post('/catalogue/colours', { name: 'BLACK' })).body.id).toBe(builtIn.id)
 })
 
@@ -103,18 +103,19 @@ test("an update of the built-in catalogue keeps the shop's own models, and hides
   const brands: CatalogueBrand[] = (await owner.get('/catalogue/brands')).body
   expect(brands.filter(({ name }) => name.toLowerCase() === 'dcode')).toMatchObject([{ is_global: true }])
   const models: CatalogueModel[] = (
-    await owner.get(`/catalogue/models?brand_id=${named(brands, 'Dcode').id}`)
+    await owner.get(`/catalogue/models?brand_id=${findByName(brands, 'Dcode').id}`)
   ).body
   expect(models.filter(({ name }) => /^cygnal 3 pro$/i.test(name))).toMatchObject([
     { id: model.id, is_global: false },
   ])
-  const sparx: CatalogueModel[] = (await owner.get(`/catalogue/models?brand_id=${named(brands, 'Sparx').id}`))
-    .body
+  const sparx: CatalogueModel[] = (
+    await owner.get(`/catalogue/models?brand_id=${findByName(brands, 'Sparx').id}`)
+  ).body
   expect(sparx.map(({ name }) => name)).not.toContain('Neo 0')
-  const left = await database.transaction((tx) =>
+  const removedModels = await database.transaction((tx) =>
     tx.list(sql`select name from model where name = 'Neo 0' and ${shop} <> ''`),
   )
-  expect(left).toHaveLength(1)
+  expect(removedModels).toHaveLength(1)
 })
 
 test('the website states the real number of built-in laptop models', async () => {
@@ -128,9 +129,9 @@ test('the website states the real number of built-in laptop models', async () =>
   const words = await Promise.all(pages.map((page) => readFile(new URL(page, import.meta.url), 'utf8')))
   // Ignore the description for search engines, which has an older, smaller number.
   const shown = words.join().replace(/"metaDesc": .*/g, '')
-  const told = shown.match(/[\d,]+ (built-in )?models( of \d+ brands)?/g)
+  const statedCounts = shown.match(/[\d,]+ (built-in )?models( of \d+ brands)?/g)
   const count = models.toLocaleString('en')
-  expect(new Set(told)).toEqual(
+  expect(new Set(statedCounts)).toEqual(
     new Set([
       `${count} built-in models`,
       `${count} built-in models of ${brands} brands`,

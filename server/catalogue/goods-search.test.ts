@@ -144,12 +144,12 @@ test('a repair is found by its phone, its fault and its owner, in any order', as
 test('a phone whose own name matches the search comes before a phone whose supplier has that name', async () => {
   const { owner } = await startShop()
   const line = { device: { ...(await findModel('Galaxy A15')), condition: 'used' as const }, cost: 900 }
-  const from = async (name: string) => (await addParty(owner, name)).id
+  const addSupplier = async (name: string) => (await addParty(owner, name)).id
   await enterPhone(owner, await findModel('iPhone 13'))
   await expectOk(
     owner.post('/purchases', {
       kind: 'supplier',
-      party_id: await from('Apple House'),
+      party_id: await addSupplier('Apple House'),
       devices: [{ ...line, device: { ...line.device, imei1: '356938035643809' } }],
       paid: 0,
     }),
@@ -157,7 +157,7 @@ test('a phone whose own name matches the search comes before a phone whose suppl
   const { body } = await owner.get('/devices?q=apple')
   expect(body.map((unit: Device) => unit.model_name)).toEqual(['iPhone 13', 'Galaxy A15'])
   // If a person has this name, the search must not correct it to the name of a phone.
-  await from('Samsang')
+  await addSupplier('Samsang')
   expect((await owner.get('/devices?q=samsang')).body).toEqual([])
 })
 
@@ -197,8 +197,8 @@ test('the database and the client normalize search text in the same way', async 
     '',
   ]
   const { database } = await testApp()
-  const written = await database.transaction((tx) =>
+  const normalizedTexts = await database.transaction((tx) =>
     tx.list<{ text: string }>(sql`select goods_text(name) as text from unnest(${names}::text[]) name`),
   )
-  expect(written.map(({ text }) => text)).toEqual(names.map(normalizeGoodsText))
+  expect(normalizedTexts.map(({ text }) => text)).toEqual(names.map(normalizeGoodsText))
 })

@@ -3,11 +3,11 @@ import { api } from '../../contract/api.ts'
 import { shopDay } from '../../contract/days.ts'
 import { sql } from '../core/database/database.ts'
 import { expectOk } from '../testing/goods.ts'
-import { newPhoneNumber, sendRequest, startProvider, startShop, testApp } from '../testing/shop.ts'
+import { newPhoneNumber, sendRequest, signInProvider, startShop, testApp } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
 import { signIn } from '../users/sessions.ts'
 
-const wanted = (changes = {}) => ({
+const newShopDetails = (changes = {}) => ({
   shop_name: ' Madina  Mobiles ',
   owner_name: 'Rashid',
   city: 'Multan',
@@ -19,8 +19,8 @@ const wanted = (changes = {}) => ({
 const logIn = (phone: string, password: string) => sendRequest('/auth/login', { phone, password })
 
 async function openCustomer(changes = {}) {
-  const provider = await startProvider()
-  const details = wanted(changes)
+  const provider = await signInProvider()
+  const details = newShopDetails(changes)
   const { body: shop } = await provider.post('/admin/shops', details)
   const { access_token: token } = (await logIn(details.phone, details.password)).body.tokens
   const asOwner = (path: string) => sendRequest(path, undefined, { method: 'GET', token, shop: shop.id })
@@ -42,7 +42,7 @@ test('a shop request is refused if there is no provider, saved once if it is rep
   const form = { name: 'Rashid', shop_name: 'Madina Mobiles', phone: newPhoneNumber() }
   const send = () => sendRequest('/public/shop-requests', form, { address: '127.0.0.9' })
   expect((await send()).code).toBe('nobody_reads_requests')
-  const provider = await startProvider()
+  const provider = await signInProvider()
   expect([(await send()).status, (await send()).status, (await send()).code]).toEqual([204, 204, 'slow_down'])
 
   const { body: open } = await provider.get('/admin/shop-requests?open_only=true')
@@ -67,14 +67,15 @@ test('every route of the control room is closed to all four roles, and to users 
       'get' | 'post' | 'patch',
       string,
     ]
-    const statuses = [(await shop.owner[method](path, ...nobody(method))).status]
+    const statuses = [(await shop.owner[method](path, ...signedOutArguments(method))).status]
     for (const user of staff) statuses.push((await user[method](path)).status)
     expect(statuses, address).toEqual([401, 403, 403, 403, 403])
   }
 })
 
 const signedOut = { authorization: '' }
-const nobody = (method: string) => (method === 'get' ? [signedOut] : [{}, signedOut]) as [typeof signedOut]
+const signedOutArguments = (method: string) =>
+  (method === 'get' ? [signedOut] : [{}, signedOut]) as [typeof signedOut]
 
 test('a password reset by the provider ends the old password and its sign-ins, and is logged for the owner', async () => {
   const { provider, shop, phone, asOwner, at } = await openCustomer()
@@ -106,7 +107,7 @@ test('invalid requests of the provider are rejected and change nothing', async (
   const stranger = await startShop()
   const before = (await provider.get('/admin/shops')).body
   const tries = {
-    staff_phone_taken: [['/admin/shops', wanted({ phone })]],
+    staff_phone_taken: [['/admin/shops', newShopDetails({ phone })]],
     other_shop_name: [[`${at}/delete`, { confirm_name: 'Madina Mobile' }]],
     name_taken: [[`${at}/branches`, { name: 'madina  mobiles', city: 'Multan' }]],
     unknown_customer: [[`/admin/shops/${provider.id}/enter`, {}]],
@@ -163,8 +164,8 @@ test('nobody can sign in to a deleted shop, and restoring it restores its figure
 })
 
 test("a provider's visit is logged in the shop, but does not count as use of the shop", async () => {
-  const provider = await startProvider()
-  const { body: shop } = await provider.post('/admin/shops', wanted())
+  const provider = await signInProvider()
+  const { body: shop } = await provider.post('/admin/shops', newShopDetails())
   const inShop = { 'x-shop-id': shop.id }
   expect((await provider.get('/parties', inShop)).status).toBe(403)
   await provider.post(`/admin/shops/${shop.id}/enter`)
@@ -183,7 +184,7 @@ test("a provider's visit is logged in the shop, but does not count as use of the
 })
 
 test('a provider’s visit ends when he enters another shop or signs in again', async () => {
-  const provider = await startProvider()
+  const provider = await signInProvider()
   const [first, second] = [await startShop(), await startShop()]
   const reach = async () => [
     (await provider.get('/parties', { 'x-shop-id': first.id })).status,
@@ -199,7 +200,7 @@ test('a provider’s visit ends when he enters another shop or signs in again', 
 })
 
 test('a provider’s visit ends after twelve hours or when the owner signs out all staff, and its writes are logged', async () => {
-  const [provider, shop] = [await startProvider(), await startShop()]
+  const [provider, shop] = [await signInProvider(), await startShop()]
   const work = async () => (await provider.get('/parties', { 'x-shop-id': shop.id })).code
   const today = shopDay(new Date())
   await travelTo(today, '09:00')

@@ -119,18 +119,18 @@ test('backups dated in the future by a wrong clock get past dates, and don’t p
 test('the home screen reports a missing backup until one succeeds', {
   timeout: 300_000,
 }, async () => {
-  const said = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const errorSpy = vi.spyOn(console, 'error').mockImplementation(() => {})
   const shop = await openShop('data')
-  const missing = async () => (await shop.ask('/reports/dashboard')).missing_backups
-  expect(await missing()).toBe(0)
+  const countMissingBackups = async () => (await shop.ask('/reports/dashboard')).missing_backups
+  expect(await countMissingBackups()).toBe(0)
   const unplugged = { BACKUP_DIR: join(folder, 'usb/veltora') }
   expect(await shop.backUp(unplugged)).toBe(false)
   expect(await shop.backUp(unplugged)).toBe(false)
-  expect(await missing()).toBe(1)
-  expect(said.mock.lastCall?.[0]).toContain('There is no backup of')
+  expect(await countMissingBackups()).toBe(1)
+  expect(errorSpy.mock.lastCall?.[0]).toContain('There is no backup of')
   await mkdir(join(folder, 'usb'))
   expect(await shop.backUp(unplugged)).toBe(true)
-  expect(await missing()).toBe(0)
+  expect(await countMissingBackups()).toBe(0)
   await closeTestApp()
 })
 
@@ -145,18 +145,18 @@ test('an update backs up the data once before changing it, and changes nothing i
   await replaceByOldData(database)
   // Let the migration fail at first: it can't drop a table that a view uses.
   await database.transaction((tx) => tx.script('create view in_use as select * from kept_part'))
-  const isChanged = async (settings: Record<string, string>) => {
+  const runUpdate = async (settings: Record<string, string>) => {
     const { database } = await openTestApp({ DATA_DIR, ...settings })
     return database.transaction((tx) => tx.find(sql`select 1 as yes from migration where name = ${step}`))
   }
 
-  const unplugged = isChanged({ BACKUP_DIR: join(folder, 'unplugged/veltora') })
+  const unplugged = runUpdate({ BACKUP_DIR: join(folder, 'unplugged/veltora') })
   await expect(unplugged).rejects.toThrow('Nothing was changed. Make room')
-  await expect(isChanged({ BACKUP_DIR: backups })).rejects.toThrow(`${step} failed`)
+  await expect(runUpdate({ BACKUP_DIR: backups })).rejects.toThrow(`${step} failed`)
   const { pool, close } = await openEmbeddedDatabase(DATA_DIR)
   await pool.query('drop view in_use')
   await close()
-  expect(await isChanged({ BACKUP_DIR: backups })).toBeTruthy()
+  expect(await runUpdate({ BACKUP_DIR: backups })).toBeTruthy()
   await closeTestApp()
   const copies = await readdir(backups)
   expect(copies).toEqual([expect.stringMatching(/^\d{4}-\d\d-\d\d-before-225$/)])

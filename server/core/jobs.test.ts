@@ -10,15 +10,15 @@ const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000)
 async function prepare(work: JobWorker = async () => {}) {
   const { database } = await testApp()
   const name = { shop: (await startShop()).id, kind: randomUUID(), key: 'INV-1' }
-  const given: Job[] = []
+  const receivedJobs: Job[] = []
   const worker: JobWorker = (_, job) => {
-    given.push(job)
+    receivedJobs.push(job)
     return work(database, job)
   }
   return {
     database,
     name,
-    given,
+    given: receivedJobs,
     add: (when?: Parameters<typeof addJob>[2], key = name.key) =>
       database.transaction((tx) => addJob(tx, { ...name, key }, when)),
     newServer: () => createJobRunner(database, { [name.kind]: worker }, () => {}),
@@ -26,67 +26,75 @@ async function prepare(work: JobWorker = async () => {}) {
 }
 
 test('a job that was added several times runs once, when it is due', async () => {
-  const { add, given, newServer, name } = await prepare()
+  const { add, given: receivedJobs, newServer, name } = await prepare()
   const server = newServer()
   expect([await add({ dueAt: inMinutes(30) }), await add()]).toEqual([true, false])
   await server.runDueJobs()
-  expect(given).toEqual([])
+  expect(receivedJobs).toEqual([])
 
   await server.runDueJobs(inMinutes(31))
   await add()
   await server.runDueJobs(inMinutes(600))
-  expect(given).toMatchObject([{ ...name, tries: 1, wasInterrupted: false }])
+  expect(receivedJobs).toMatchObject([{ ...name, tries: 1, wasInterrupted: false }])
 
   await add({ redoesExisting: true })
   await server.runDueJobs()
-  expect(given).toMatchObject([{ tries: 1 }, { tries: 1 }])
+  expect(receivedJobs).toMatchObject([{ tries: 1 }, { tries: 1 }])
 })
 
 test('a failed job is retried after growing delays, and given up after the last attempt', async () => {
-  const { add, given, newServer } = await prepare(() => Promise.reject(new Error('No connection')))
+  const {
+    add,
+    given: receivedJobs,
+    newServer,
+  } = await prepare(() => Promise.reject(new Error('No connection')))
   const server = newServer()
   await add()
   const start = Date.now()
   const triedAt: number[] = []
   for (let minute = 0; minute <= 16; minute++) {
     await server.runDueJobs(new Date(start + minute * 60_000))
-    if (given.length > triedAt.length) triedAt.push(minute)
+    if (receivedJobs.length > triedAt.length) triedAt.push(minute)
   }
   expect(triedAt).toEqual([0, 1, 3, 7, 15])
 
   for (let hour = 1; hour <= 200; hour++) await server.runDueJobs(inMinutes(hour * 61))
-  expect(given.filter(({ isLastTry }) => isLastTry)).toEqual([given.at(-1)])
-  expect(given.some(({ wasInterrupted }) => wasInterrupted)).toBe(false)
+  expect(receivedJobs.filter(({ isLastTry }) => isLastTry)).toEqual([receivedJobs.at(-1)])
+  expect(receivedJobs.some(({ wasInterrupted }) => wasInterrupted)).toBe(false)
 })
 
 test('if a server stops responding, another one takes over its job, marked as interrupted', async () => {
   let wakeUp = () => {}
-  const { add, given, newServer } = await prepare(async (_, { tries }) => {
+  const {
+    add,
+    given: receivedJobs,
+    newServer,
+  } = await prepare(async (_, { tries }) => {
     if (tries === 1) await new Promise((_, fail) => (wakeUp = () => fail(new Error('Too late'))))
   })
   await add()
   const silent = newServer().runDueJobs()
-  await vi.waitFor(() => expect(given).toHaveLength(1))
+  await vi.waitFor(() => expect(receivedJobs).toHaveLength(1))
 
   // While the worker waits, no transaction is open, and the job can't be started a second time.
   expect(await add({ redoesExisting: true })).toBe(false)
   await newServer().runDueJobs(inMinutes(5))
-  expect(given).toHaveLength(1)
+  expect(receivedJobs).toHaveLength(1)
   await newServer().runDueJobs(inMinutes(11))
-  expect(given[1]).toMatchObject({ tries: 2, wasInterrupted: true })
+  expect(receivedJobs[1]).toMatchObject({ tries: 2, wasInterrupted: true })
 
   wakeUp()
   await silent
   await newServer().runDueJobs(inMinutes(600))
-  expect(given).toHaveLength(2)
+  expect(receivedJobs).toHaveLength(2)
 })
 
 test('several servers can run jobs at the same time, and no job runs twice', async () => {
-  const { add, given, newServer } = await prepare()
+  const { add, given: receivedJobs, newServer } = await prepare()
   const keys = Array.from({ length: 30 }, (_, at) => `INV-${at}`)
   for (const key of keys) await add({}, key)
   await Promise.all([newServer().runDueJobs(), newServer().runDueJobs(), newServer().runDueJobs()])
-  expect(given.map(({ key }) => key).sort()).toEqual(keys.sort())
+  expect(receivedJobs.map(({ key }) => key).sort()).toEqual(keys.sort())
 })
 
 test('jobs of one kind that all hang don’t block jobs of another kind', async () => {
@@ -122,7 +130,11 @@ test('jobs of one kind that all hang don’t block jobs of another kind', async 
 
 test('a started job runner finds waiting jobs, and stopping it waits for the running job', async () => {
   let isDone = false
-  const { add, given, newServer } = await prepare(async () => {
+  const {
+    add,
+    given: receivedJobs,
+    newServer,
+  } = await prepare(async () => {
     await new Promise((done) => setTimeout(done, 300))
     isDone = true
   })
@@ -130,7 +142,7 @@ test('a started job runner finds waiting jobs, and stopping it waits for the run
   await add()
   await add({}, 'second')
   server.start()
-  await vi.waitFor(() => expect(given).toHaveLength(1), { timeout: 10_000, interval: 10 })
+  await vi.waitFor(() => expect(receivedJobs).toHaveLength(1), { timeout: 10_000, interval: 10 })
   await server.stop()
-  expect({ isDone, begun: given.length }).toEqual({ isDone: true, begun: 1 })
+  expect({ isDone, begun: receivedJobs.length }).toEqual({ isDone: true, begun: 1 })
 })

@@ -29,7 +29,7 @@ async function openTill(before?: { shop: TestShop }) {
 }
 
 test('while the PC’s clock is behind the last entry, writes are refused, even after a restart', async () => {
-  const said = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const errorSpy = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { app, save, read } = await openTill()
   expect((await save()).status).toBe(200)
 
@@ -45,7 +45,7 @@ test('while the PC’s clock is behind the last entry, writes are refused, even 
     expect((await till.read()).status).toBe(200)
   }
   // Each of the two servers logs the wrong clock once, not with every refused write.
-  expect(said.mock.calls.filter(([line]) => String(line).includes('clock says'))).toHaveLength(2)
+  expect(errorSpy.mock.calls.filter(([line]) => String(line).includes('clock says'))).toHaveLength(2)
 
   // The network has corrected the clock. A difference of a few minutes is accepted.
   vi.setSystemTime(Date.now() + 2 * oneDay - 10 * 60_000)
@@ -62,16 +62,16 @@ test('writes are accepted if the PC’s clock was ahead only while the server st
 })
 
 test('if the disk is almost full, writes and uploads are refused, but reading still works', async () => {
-  const said = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const errorSpy = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { app, save, read, photograph } = await openTill()
-  const room = vi.spyOn(fs, 'statfsSync').mockReturnValue({ bavail: 1000, bsize: 4096 } as StatsFs)
+  const diskSpy = vi.spyOn(fs, 'statfsSync').mockReturnValue({ bavail: 1000, bsize: 4096 } as StatsFs)
   syncBuiltinESMExports()
   expect((await save()).code).toBe('disk_full')
   expect((await photograph()).code).toBe('disk_full')
   expect((await read()).status).toBe(200)
-  expect(said).toHaveBeenCalledTimes(1)
+  expect(errorSpy).toHaveBeenCalledTimes(1)
 
-  room.mockRestore()
+  diskSpy.mockRestore()
   syncBuiltinESMExports()
   expect((await save()).status).toBe(200)
   await app.close()

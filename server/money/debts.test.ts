@@ -22,7 +22,7 @@ const reason = 'a mistake'
 const lending = { purpose: 'lending' }
 const forNoBill = { allocations: [] }
 
-async function meet() {
+async function addPerson() {
   const { owner } = shop
   const { id } = (await owner.post('/parties', { name: 'Ali', phone: newPhoneNumber(), kinds: ['customer'] }))
     .body
@@ -36,9 +36,9 @@ async function meet() {
     lending: async () => (await owner.get(`/payments/lending/${id}`)).body,
   }
 }
-type Person = Awaited<ReturnType<typeof meet>>
-const edit = (id: string, amount: number) => shop.owner.put(`/payments/${id}`, { amount, reason })
-const undo = (id: string) => shop.owner.post(`/ledger/opening-balances/${id}/undo`, { reason })
+type Person = Awaited<ReturnType<typeof addPerson>>
+const editPayment = (id: string, amount: number) => shop.owner.put(`/payments/${id}`, { amount, reason })
+const undoOldBalance = (id: string) => shop.owner.post(`/ledger/opening-balances/${id}/undo`, { reason })
 
 test.each<{
   story: string
@@ -56,7 +56,7 @@ test.each<{
       const old = await ali.owes(10_000)
       await ali.pay('in', 10_000)
       await ali.pay('out', 3_000, lending)
-      await undo(old)
+      await undoOldBalance(old)
       expect((await ali.lending()).lending).toBe(3_000)
       await ali.owes(10_000)
     },
@@ -68,7 +68,7 @@ test.each<{
       await ali.owes(4_000)
       await ali.owes(6_000)
       await ali.pay('out', 3_000, lending)
-      await edit((await ali.pay('in', 700)).id, 7_000)
+      await editPayment((await ali.pay('in', 700)).id, 7_000)
     },
   },
   {
@@ -78,7 +78,7 @@ test.each<{
     async happens(ali) {
       const advance = await ali.pay('in', 5_000)
       await ali.pay('out', 3_000, lending)
-      await edit(advance.id, 6_000)
+      await editPayment(advance.id, 6_000)
     },
   },
   {
@@ -97,13 +97,13 @@ test.each<{
     async happens(ali) {
       const lent = await ali.pay('out', 3_000, lending)
       await ali.pay('in', 3_000)
-      await edit(lent.id, 3_000)
+      await editPayment(lent.id, 3_000)
       await addDocument(shop, 'invoice', ali.id, 4_000)
       expect(await (await addDocument(shop, 'repair', ali.id, 500)).open()).toBe(500)
     },
   },
 ])('the unpaid len-den is $open when $story', async ({ happens, open, adjustable = 0, isAhead }) => {
-  const ali = await meet()
+  const ali = await addPerson()
   await happens(ali)
   expect(await ali.lending()).toMatchObject({ lending: open, settle: { in: { amount: adjustable } } })
   const { status } = await shop.owner.post(`/payments/lending/${ali.id}/remind`, {})
@@ -119,7 +119,7 @@ test.each([
 ] as const)(
   'a payment ($direction) pays the oldest $type of $amount first, and len-den does not pay any',
   async (debt) => {
-    const ali = await meet()
+    const ali = await addPerson()
     const { type, direction, amount } = debt
     const documents = [
       await addDocument(shop, type, ali.id, amount),
@@ -133,7 +133,7 @@ test.each([
     await shop.owner.post(`/payments/${first.id}/void`, { reason })
     expect(await open()).toEqual([500, 100])
     // After the documents are moved to another party, Ali's payments no longer pay them.
-    const sana = await meet()
+    const sana = await addPerson()
     for (const document of documents.toReversed()) await document.move(sana.id)
     expect(await open()).toEqual([500, 500])
   },
@@ -145,7 +145,7 @@ test.each([
 ] as const)(
   'a return above the unpaid amount of a $type creates a credit until it is paid out or the return is undone',
   async ({ type, direction, back }) => {
-    const ali = await meet()
+    const ali = await addPerson()
     const bill = await addDocument(shop, type, ali.id, 10_000)
     const paid = await ali.pay(direction, 7_000)
     await bill.change(-8_000)
@@ -161,7 +161,7 @@ test.each([
 )
 
 test('a bill lists its later payments, and releases their money when it is moved to another party', async () => {
-  const [ali, sana] = [await meet(), await meet()]
+  const [ali, sana] = [await addPerson(), await addPerson()]
   const { database } = await testApp()
   const bill = await addDocument(shop, 'invoice', ali.id, 10_000)
   const other = await addDocument(shop, 'invoice', ali.id, 500)
@@ -189,24 +189,24 @@ test('a bill lists its later payments, and releases their money when it is moved
   expect((await sana.pay('in', 10_000)).unallocated).toBe(0)
 })
 
-const asked = async ({ id }: Person): Promise<number> => {
+const readReminderAmount = async ({ id }: Person): Promise<number> => {
   const reminders: { party_id: string; due: number }[] = (await shop.owner.get('/notifications/reminders'))
     .body
   return reminders.find(({ party_id }) => party_id === id)?.due ?? 0
 }
 
 test('a partial payment lowers the amount in the reminder, even if a purchase covers another bill', async () => {
-  const ali = await meet()
+  const ali = await addPerson()
   await addDocument(shop, 'invoice', ali.id, 3_000, addDays(shopDay(new Date()), 9))
   await addDocument(shop, 'purchase', ali.id, 3_000)
   await addDocument(shop, 'invoice', ali.id, 2_000)
-  expect(await asked(ali)).toBe(2_000)
+  expect(await readReminderAmount(ali)).toBe(2_000)
   await ali.pay('in', 600)
-  expect(await asked(ali)).toBe(1_400)
+  expect(await readReminderAmount(ali)).toBe(1_400)
 })
 
 test('lent money stays open until the borrower pays, even if the shop owes him more for a purchase', async () => {
-  const ali = await meet()
+  const ali = await addPerson()
   await addDocument(shop, 'purchase', ali.id, 100_000)
   await ali.pay('out', 20_000, lending)
   await addDocument(shop, 'invoice', ali.id, 500)
@@ -216,13 +216,13 @@ test('lent money stays open until the borrower pays, even if the shop owes him m
 })
 
 test('the payment of an old balance pays the corrected balance again, not a bill that is due later', async () => {
-  const ali = await meet()
+  const ali = await addPerson()
   const old = await ali.owes(5_500)
   await addDocument(shop, 'invoice', ali.id, 3_000, addDays(shopDay(new Date()), 9))
   await ali.pay('in', 2_000)
-  await undo(old)
+  await undoOldBalance(old)
   await ali.owes(5_000)
-  expect(await asked(ali)).toBe(3_000)
+  expect(await readReminderAmount(ali)).toBe(3_000)
 })
 
 test.each([
@@ -255,7 +255,7 @@ test.each([
 ] as const)(
   'the credit of a returned $type pays other open bills, which are unpaid again when the credit is gone',
   async ({ type, ofRepair }) => {
-    const ali = await meet()
+    const ali = await addPerson()
     const returned = await addDocument(shop, type, ali.id, 0)
     const documents = [
       returned,
@@ -291,7 +291,7 @@ test.each([
 ])('undoing a return restores the unpaid amounts if its credit was paid out $story', async (example) => {
   const { cashFirst, open, withReturn } = example
   for (const [type, back] of bothWays) {
-    const ali = await meet()
+    const ali = await addPerson()
     const returned = await addDocument(shop, type, ali.id, 0)
     const addOther = () => addDocument(shop, type, ali.id, 5_000)
     const before = cashFirst ? undefined : await addOther()
@@ -310,11 +310,11 @@ test.each([
 test.each([{ typed: 35_000 }, { typed: 350 }])(
   'a payment corrected from $typed to 3,500 pays what is due now, then a bill that is due later',
   async ({ typed }) => {
-    const ali = await meet()
+    const ali = await addPerson()
     await ali.pay('out', 1_000, lending)
     const repair = await addDocument(shop, 'repair', ali.id, 500)
     const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
-    await edit((await ali.pay('in', typed)).id, 3_500)
+    await editPayment((await ali.pay('in', typed)).id, 3_500)
     expect([(await ali.lending()).lending, await repair.open(), await phone.open()]).toEqual([0, 0, 38_000])
   },
 )
@@ -322,12 +322,12 @@ test.each([{ typed: 35_000 }, { typed: 350 }])(
 test.each([20_000, 200])(
   'a payment for a chosen bill still pays that bill after its amount is corrected from %i',
   async (typed) => {
-    const ali = await meet()
+    const ali = await addPerson()
     await ali.pay('out', 8_000, lending)
     const bill = await addDocument(shop, 'invoice', ali.id, 2_000, addDays(shopDay(new Date()), 9))
     const chosen = [{ document_type: 'invoice', document_id: bill.id, amount: typed }]
     const paid = await ali.pay('in', typed, { allocations: chosen })
-    expect((await edit(paid.id, 2_000)).status).toBe(200)
+    expect((await editPayment(paid.id, 2_000)).status).toBe(200)
     expect([await bill.open(), (await ali.lending()).lending]).toEqual([0, 8_000])
   },
 )
@@ -338,19 +338,19 @@ test.each([
 ])(
   'correcting the $corrected of a payment does not spend its free part on a bill that is due later',
   async ({ amount, open }) => {
-    const ali = await meet()
+    const ali = await addPerson()
     await addDocument(shop, 'invoice', ali.id, 2_000)
     const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
     const chosen = [{ document_type: 'invoice', document_id: phone.id, amount: 1_000 }]
     const paid = await ali.pay('in', 1_500, { allocations: chosen })
-    expect(await asked(ali)).toBe(1_500)
-    await edit(paid.id, amount)
-    expect([await asked(ali), await phone.open()]).toEqual([1_500, open])
+    expect(await readReminderAmount(ali)).toBe(1_500)
+    await editPayment(paid.id, amount)
+    expect([await readReminderAmount(ali), await phone.open()]).toEqual([1_500, open])
   },
 )
 
 test('a payment for a chosen repair pays that repair, not an older one', async () => {
-  const ali = await meet()
+  const ali = await addPerson()
   const repairs = [
     await addDocument(shop, 'repair', ali.id, 500),
     await addDocument(shop, 'repair', ali.id, 700),
@@ -361,15 +361,15 @@ test('a payment for a chosen repair pays that repair, not an older one', async (
 })
 
 test('a payment without a chosen bill pays the open repair, not the phone, after its amount is raised', async () => {
-  const ali = await meet()
+  const ali = await addPerson()
   const phone = await addDocument(shop, 'invoice', ali.id, 40_000)
   const repair = await addDocument(shop, 'repair', ali.id, 5_000)
-  await edit((await ali.pay('in', 500, forNoBill)).id, 5_000)
+  await editPayment((await ali.pay('in', 500, forNoBill)).id, 5_000)
   expect([await phone.open(), await repair.open()]).toEqual([40_000, 0])
 })
 
 test('a credit or a payment goes to the bill that is due now, while "Adjust" pays the oldest bill first', async () => {
-  const ali = await meet()
+  const ali = await addPerson()
   const soon = addDays(shopDay(new Date()), 9)
   const returned = await addDocument(shop, 'invoice', ali.id, 0)
   const bills = [
@@ -387,21 +387,21 @@ test('a credit or a payment goes to the bill that is due now, while "Adjust" pay
 })
 
 test('"Adjust" does not cause a reminder for a phone that is due later', async () => {
-  const ali = await meet()
+  const ali = await addPerson()
   const phone = await addDocument(shop, 'invoice', ali.id, 30_000, addDays(shopDay(new Date()), 9))
   const returned = await addDocument(shop, 'purchase', ali.id, 0)
   const purchase = await addDocument(shop, 'purchase', ali.id, 10_000)
   await returned.change(-8_000)
-  expect(await asked(ali)).toBe(0)
+  expect(await readReminderAmount(ali)).toBe(0)
   await shop.owner.post(`/payments/settle/${ali.id}`, {})
-  expect(await asked(ali)).toBe(0)
+  expect(await readReminderAmount(ali)).toBe(0)
   expect([await returned.open(), await purchase.open(), await phone.open()]).toEqual([0, 0, 28_000])
 })
 
 test('if a payment is raised above the repair it pays, the rest does not pay a phone that is due later', async () => {
-  const ali = await meet()
+  const ali = await addPerson()
   const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
   const repair = await addDocument(shop, 'repair', ali.id, 5_000)
-  await edit((await ali.pay('in', 500, forNoBill)).id, 7_000)
+  await editPayment((await ali.pay('in', 500, forNoBill)).id, 7_000)
   expect([await phone.open(), await repair.open()]).toEqual([40_000, 0])
 })

@@ -85,8 +85,8 @@ test('the receipt of an edited payment shows the balance at the time of the paym
     inWords(await expectOk<string>(owner.get(`/payments/${id}/receipt`)))
   const second = await edit(first.id, { amount: 1_200 })
   const third = await edit(second.id, { amount: 1_500 })
-  const told = `Set against Amount Rs. ${no} 1,500 After this payment: Usman owes the shop Rs. 3,500.`
-  expect(await wordsOf(third)).toContain(told)
+  const expectedText = `Set against Amount Rs. ${no} 1,500 After this payment: Usman owes the shop Rs. 3,500.`
+  expect(await wordsOf(third)).toContain(expectedText)
 
   const earlier = await edit(third.id, { amount: 1_500, date: addDays(shopDay(new Date()), -2) })
   expect(await wordsOf(earlier)).toContain('After this payment: The shop owes Rs. 1,500 to Usman.')

@@ -34,7 +34,7 @@ test('after random entries and deletions, a reminder never asks for money that i
     (await owner.post('/parties', { name, kinds: ['customer'] })).body.id
   const sana = await addCustomer('Sana')
 
-  for (let people = 0; people < 30; people++) {
+  for (let khataIndex = 0; khataIndex < 30; khataIndex++) {
     const party_id = await addCustomer('Ali')
     const story: string[] = []
     const deeds: Deed[] = []
@@ -52,7 +52,7 @@ test('after random entries and deletions, a reminder never asks for money that i
       }
     }
 
-    const act = async (): Promise<Deed> => {
+    const addRandomDeed = async (): Promise<Deed> => {
       const action = pick([
         'pay',
         'pay',
@@ -105,29 +105,29 @@ test('after random entries and deletions, a reminder never asks for money that i
 
     for (let step = 0; step < 14; step++) {
       const before = await read()
-      const deed = await act()
+      const deed = await addRandomDeed()
       const after = await read()
       // If the shop owed the party len-den before, the deed pays it back, and nothing is due later.
       const isForLater = deed.isForLater && before.lending >= 0
       // Free money covers a new bill first. It then no longer covers the lent money, which can become due.
       const coveredLoan = Math.max(0, before.lending - before.due)
-      const told = `${story.join('\n')}\n${JSON.stringify({ before, after }, null, 1)}`
-      expect(after.balance, told).toBe(before.balance + deed.change)
-      expect(after.due, told).toBeLessThanOrEqual(Math.max(0, after.balance))
-      if (deed.isPayment) expect(after.due, told).toBe(Math.max(0, before.due + deed.change))
+      const failureDetails = `${story.join('\n')}\n${JSON.stringify({ before, after }, null, 1)}`
+      expect(after.balance, failureDetails).toBe(before.balance + deed.change)
+      expect(after.due, failureDetails).toBeLessThanOrEqual(Math.max(0, after.balance))
+      if (deed.isPayment) expect(after.due, failureDetails).toBe(Math.max(0, before.due + deed.change))
       else
-        expect(after.due, told).toBeLessThanOrEqual(
+        expect(after.due, failureDetails).toBeLessThanOrEqual(
           before.due + Math.max(0, isForLater ? Math.min(deed.change, coveredLoan) : deed.change),
         )
-      const old = random() < 0.3 ? deed : random() < 0.2 && deeds.length ? pick(deeds) : undefined
-      if (!old) {
+      const undoneDeed = random() < 0.3 ? deed : random() < 0.2 && deeds.length ? pick(deeds) : undefined
+      if (!undoneDeed) {
         deeds.push(deed)
         continue
       }
-      story.push(old === deed ? 'undone' : 'an earlier deed undone')
-      await old.undo()
-      if (old === deed) expect(await read(), told).toEqual(before)
-      else deeds.splice(deeds.indexOf(old), 1, deed)
+      story.push(undoneDeed === deed ? 'undone' : 'an earlier deed undone')
+      await undoneDeed.undo()
+      if (undoneDeed === deed) expect(await read(), failureDetails).toEqual(before)
+      else deeds.splice(deeds.indexOf(undoneDeed), 1, deed)
     }
   }
   await checkBooks(shop.id)

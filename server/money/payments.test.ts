@@ -351,7 +351,10 @@ test('invalid payments and old balances are rejected with a message in English a
     .body.id
   const tomorrow = addDays(today(), 1)
   const paid = (await receive(id, 100)).body.id
-  const hoard = { party_owes: true, items: [{ description: 'Gold', qty: 1_000_000, rate: 9_000_000_000 }] }
+  const hugeBalance = {
+    party_owes: true,
+    items: [{ description: 'Gold', qty: 1_000_000, rate: 9_000_000_000 }],
+  }
   const refusals = [
     [await receive(id, -5), 'validation'],
     [await receive(id, 1.005), 'validation'],
@@ -377,7 +380,7 @@ test('invalid payments and old balances are rejected with a message in English a
       'validation',
     ],
     [await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: true }), 'validation'],
-    [await owner.post(`/ledger/parties/${id}/opening-balance`, hoard), 'validation'],
+    [await owner.post(`/ledger/parties/${id}/opening-balance`, hugeBalance), 'validation'],
     [
       await owner.post(`/ledger/parties/${stranger}/opening-balance`, { party_owes: true, amount: 5 }),
       'not_found',

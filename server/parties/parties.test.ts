@@ -91,10 +91,10 @@ test('the phonetic key of a name is the same in SQL and in TypeScript', async ()
     ...[' ', '2', 'ee', 'Ayesha Bibi', 'عائشہ بی بی', 'Phool Khan-Jee', 'Evaz Wahab', 'Yahya', 'hh aa ii'],
   ]
   const { database } = await testApp()
-  const heard = await database.transaction((tx) =>
+  const phoneticKeys = await database.transaction((tx) =>
     tx.list<{ sounds: string }>(sql`select sounds(name) from unnest(${names}::text[]) name`),
   )
-  expect(heard.map((row) => row.sounds.trim())).toEqual(names.map(soundOf))
+  expect(phoneticKeys.map((row) => row.sounds.trim())).toEqual(names.map(soundOf))
 })
 
 test('a change of a party’s city keeps its other fields, and a duplicate phone number is rejected', async () => {
@@ -139,20 +139,25 @@ test('deleting a party hides it if it has payments, removes it if not, and is re
   const { owner } = shop
   const add = async (name: string, phone: string) =>
     (await owner.post('/parties', { name, phone, kinds: ['customer'] })).body.id
-  const [dealt, new_] = [await add('Dealt with', '03111111111'), await add('Never seen', '03222222222')]
-  const { id: payment } = (await owner.post('/payments', { party_id: dealt, direction: 'out', amount: 500 }))
-    .body
-  expect((await owner.delete(`/parties/${dealt}`)).code).toBe('party_balance_open')
-  await owner.post('/payments', { party_id: dealt, direction: 'in', amount: 500 })
+  const [usedPartyId, unusedPartyId] = [
+    await add('Dealt with', '03111111111'),
+    await add('Never seen', '03222222222'),
+  ]
+  const { id: payment } = (
+    await owner.post('/payments', { party_id: usedPartyId, direction: 'out', amount: 500 })
+  ).body
+  expect((await owner.delete(`/parties/${usedPartyId}`)).code).toBe('party_balance_open')
+  await owner.post('/payments', { party_id: usedPartyId, direction: 'in', amount: 500 })
   const salesman = await shop.hire('salesman')
-  expect((await salesman.delete(`/parties/${dealt}`)).code).toBe('forbidden')
+  expect((await salesman.delete(`/parties/${usedPartyId}`)).code).toBe('forbidden')
 
-  for (const id of [dealt, new_]) expect((await owner.delete(`/parties/${id}`)).status).toBe(204)
+  for (const id of [usedPartyId, unusedPartyId])
+    expect((await owner.delete(`/parties/${id}`)).status).toBe(204)
   expect((await owner.get('/parties?q=e')).body.map((party: { name: string }) => party.name)).toEqual([
     'Bilal_Traders',
   ])
-  expect((await owner.get(`/parties/${dealt}`)).body.name).toBe('Dealt with')
-  expect((await owner.get(`/parties/${new_}`)).status).toBe(404)
+  expect((await owner.get(`/parties/${usedPartyId}`)).body.name).toBe('Dealt with')
+  expect((await owner.get(`/parties/${unusedPartyId}`)).status).toBe(404)
 
   // Another party can have the phone number now. When the khata is open again, the deleted party is listed again.
   expect(

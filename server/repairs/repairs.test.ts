@@ -17,9 +17,9 @@ import {
   unitLine,
 } from '../testing/goods.ts'
 import { givePin, sendRequest, staffPin, startShop } from '../testing/shop.ts'
-import { days, travelTo } from '../testing/worked-example.ts'
+import { exampleDays, travelTo } from '../testing/worked-example.ts'
 
-async function openDesk() {
+async function startRepairShop() {
   const shop = await startShop()
   const { owner } = shop
   const zain = await addParty(owner, 'Zain', { phone: '03001234567' })
@@ -27,7 +27,7 @@ async function openDesk() {
   const cable = await enterItem(owner)
   const balanceOf = async ({ id }: { id: string }) => (await owner.get(`/parties/${id}`)).body.balance
 
-  async function take(more: NewRepair = {}) {
+  async function createRepair(more: NewRepair = {}) {
     const whose = more.device_id ? {} : { party_id: zain.id, device_desc: 'Oppo A57' }
     const { id, no } = await expectOk<RepairJob>(
       owner.post('/repairs', { ...whose, fault_codes: ['screen'], ...more }),
@@ -44,31 +44,41 @@ async function openDesk() {
       read,
       post,
       send,
-      become: (status: string) => expectOk(post('status', { status })),
+      setStatus: (status: string) => expectOk(post('status', { status })),
       async bill(labour: number, cables = 0) {
         const part = { description: 'Cable', accessory_id: cable.id, qty: cables, unit_price: 400 }
         await expectOk(owner.put(`${at}/parts`, cables ? [part] : []))
         await expectOk(owner.patch(at, { labour }))
       },
-      visit: async (outcome: string, final_cost: number, paid_now = 0, to = lab) =>
+      completeLabTrip: async (outcome: string, final_cost: number, paid_now = 0, to = lab) =>
         expectOk(post(`lab/${await send(to)}/back`, { outcome, final_cost, paid_now })),
-      seen: async () => (await look((await read()).status_token!)).body,
+      seen: async () => (await readStatusPage((await read()).status_token!)).body,
     }
   }
   const pay = (party: { id: string }, direction: string, amount: number) =>
     expectOk(owner.post('/payments', { party_id: party.id, direction, amount }))
   const messages = async () => (await owner.get('/notifications')).body
-  return { ...shop, zain, lab, cable, take, balanceOf, pay, messages, ledger: () => readLedger(shop.id) }
+  return {
+    ...shop,
+    zain,
+    lab,
+    cable,
+    createRepair,
+    balanceOf,
+    pay,
+    messages,
+    ledger: () => readLedger(shop.id),
+  }
 }
-const look = (token: string, address = '127.0.0.1') =>
+const readStatusPage = (token: string, address = '127.0.0.1') =>
   sendRequest(`/public/repair/${token}`, undefined, { method: 'GET', address })
 
 test('the unpaid part of a delivered repair stays on the customer’s khata until he pays it', async () => {
-  const { id, owner, zain, cable, take, balanceOf, pay, ledger, messages } = await openDesk()
-  const job = await take({ advance: 500, estimate: 2_500 })
+  const { id, owner, zain, cable, createRepair, balanceOf, pay, ledger, messages } = await startRepairShop()
+  const job = await createRepair({ advance: 500, estimate: 2_500 })
   await job.bill(2_200, 2)
   expect(await ledger()).toMatchObject({ cash: 500, suspense: -500, inventory: 1_500 })
-  await job.become('repaired')
+  await job.setStatus('repaired')
   expect(await messages()).toMatchObject([
     { recipient: '03001234567', body: expect.stringContaining(job.no) },
   ])
@@ -113,21 +123,21 @@ test('the unpaid part of a delivered repair stays on the customer’s khata unti
 })
 
 test('free money on the customer’s khata pays his repairs, and each rupee counts for one repair only', async () => {
-  const { id, owner, zain, cable, take, balanceOf, pay } = await openDesk()
+  const { id, owner, zain, cable, createRepair, balanceOf, pay } = await startRepairShop()
   await pay(zain, 'in', 2_000)
-  const job = await take({ advance: 500, estimate: 2_800 })
+  const job = await createRepair({ advance: 500, estimate: 2_800 })
   expect(await job.read()).toMatchObject({ khata: 2_000, paid: 500 })
   expect(await job.seen()).toMatchObject({ bill: 2_800, paid: 2_500, left: 300 })
   expect(String((await owner.get(`${job.at}/job-sheet`)).body)).toMatch(
     /Advance.*500.*From your khata.*2,000.*Left to pay.*300/s,
   )
   // The first repair uses this money, so it can't count for the second one, too.
-  const second = await take({ estimate: 1_800 })
+  const second = await createRepair({ estimate: 1_800 })
   expect(await second.seen()).toMatchObject({ paid: 0, left: 1_800 })
   await job.bill(1_000)
   expect(await job.seen()).toMatchObject({ bill: 1_000, paid: 1_000, left: 0 })
   expect(await second.seen()).toMatchObject({ paid: 1_500, left: 300 })
-  await job.become('repaired')
+  await job.setStatus('repaired')
   await expectOk(job.post('deliver', { paid: 0 }))
   expect(await job.read()).toMatchObject({ khata: 0, paid: 1_000, due: 0 })
   expect(await balanceOf(zain)).toBe(-1_500)
@@ -137,7 +147,7 @@ test('free money on the customer’s khata pays his repairs, and each rupee coun
 
   // The bill of 2,000 is more than the free money of 1,500. So the customer owes 500, and nothing is left for a repair.
   await sell(owner, { party_id: zain.id, misc: [itemLine(cable, 5, 400)], paid: 0 })
-  const next = await take({ advance: 300 })
+  const next = await createRepair({ advance: 300 })
   expect((await next.read()).khata).toBe(-500)
   // What the customer has borrowed as len-den is deducted, too.
   await pay(zain, 'in', 1_000)
@@ -149,13 +159,13 @@ test('free money on the customer’s khata pays his repairs, and each rupee coun
 })
 
 test('an old balance in the customer’s favour pays his repair, and is restored when the repair is reopened', async () => {
-  const { id, owner, zain, take, balanceOf } = await openDesk()
+  const { id, owner, zain, createRepair, balanceOf } = await startRepairShop()
   await expectOk(
     owner.post(`/ledger/parties/${zain.id}/opening-balance`, { party_owes: false, amount: 2_000 }),
   )
-  const job = await take({ advance: 500 })
+  const job = await createRepair({ advance: 500 })
   await job.bill(3_000)
-  await job.become('repaired')
+  await job.setStatus('repaired')
   await expectOk(job.post('deliver', { paid: 500 }))
   expect(await balanceOf(zain)).toBe(0)
   expect((await owner.get('/balances')).body).toEqual({ totals: { get: 0, give: 0 }, groups: [] })
@@ -165,12 +175,12 @@ test('an old balance in the customer’s favour pays his repair, and is restored
 })
 
 test('the payment of a reopened repair pays that repair again, not another bill that is due later', async () => {
-  const { id, owner, zain, take, pay } = await openDesk()
+  const { id, owner, zain, createRepair, pay } = await startRepairShop()
   const misc = [{ description: 'Phone', qty: 1, unit_price: 3_000 }]
   await sell(owner, { party_id: zain.id, misc, paid: 0, due_date: addDays(shopDay(new Date()), 9) })
-  const job = await take()
+  const job = await createRepair()
   await job.bill(1_000)
-  await job.become('repaired')
+  await job.setStatus('repaired')
   await expectOk(job.post('deliver'))
   await pay(zain, 'in', 1_000)
   await expectOk(job.post('reopen', { reason: 'Typed wrong' }))
@@ -182,15 +192,15 @@ test('the payment of a reopened repair pays that repair again, not another bill 
 })
 
 test('money that the customer has lent to the shop does not pay his repair', async () => {
-  const { id, owner, zain, take } = await openDesk()
+  const { id, owner, zain, createRepair } = await startRepairShop()
   await expectOk(
     owner.post('/payments', { party_id: zain.id, direction: 'in', amount: 5_000, purpose: 'lending' }),
   )
-  const job = await take({})
+  const job = await createRepair({})
   await job.bill(1_500)
   expect((await job.read()).khata).toBe(0)
   expect(await job.seen()).toMatchObject({ bill: 1_500, paid: 0, left: 1_500 })
-  await job.become('repaired')
+  await job.setStatus('repaired')
   await expectOk(job.post('deliver', { paid: 1_500 }))
   expect(await job.read()).toMatchObject({ paid: 1_500, due: 0, credit: 0 })
   expect((await owner.get(`/payments/lending/${zain.id}`)).body).toMatchObject({ lending: -5_000, bills: 0 })
@@ -198,11 +208,11 @@ test('money that the customer has lent to the shop does not pay his repair', asy
 })
 
 test('a delivery is refused if another till has used the khata money that should pay the repair', async () => {
-  const { id, owner, zain, cable, take, balanceOf, pay } = await openDesk()
+  const { id, owner, zain, cable, createRepair, balanceOf, pay } = await startRepairShop()
   await pay(zain, 'in', 2_000)
-  const job = await take({})
+  const job = await createRepair({})
   await job.bill(1_500)
-  await job.become('repaired')
+  await job.setStatus('repaired')
   await sell(owner, { party_id: zain.id, misc: [itemLine(cable, 5, 200)], paid: 0, from_khata: 1_000 })
   expect((await job.post('deliver', { paid: 0, from_khata: 1_500 })).code).toBe('customer_money_used')
   expect(await job.read()).toMatchObject({ status: 'repaired', khata: 1_000 })
@@ -213,12 +223,12 @@ test('a delivery is refused if another till has used the khata money that should
 })
 
 test('a customer to whom the shop owes more for his old phone pays nothing for his repair', async () => {
-  const { id, owner, zain, take, balanceOf } = await openDesk()
+  const { id, owner, zain, createRepair, balanceOf } = await startRepairShop()
   await buy(owner, { party_id: zain.id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 10_000 }] })
-  const job = await take({})
+  const job = await createRepair({})
   await job.bill(1_500)
   expect(await job.seen()).toMatchObject({ bill: 1_500, left: 0 })
-  await job.become('repaired')
+  await job.setStatus('repaired')
   await expectOk(job.post('deliver', { paid: 0 }))
   expect(await job.seen()).toMatchObject({ bill: 1_500, left: 0 })
   expect(await balanceOf(zain)).toBe(-8_500)
@@ -226,12 +236,12 @@ test('a customer to whom the shop owes more for his old phone pays nothing for h
 })
 
 test('if two labs worked on a repair, both charges are booked as its cost once, on delivery', async () => {
-  const { id, owner, lab, take, ledger } = await openDesk()
+  const { id, owner, lab, createRepair, ledger } = await startRepairShop()
   const second = await addParty(owner, 'Board Care', { kinds: ['technician'] })
-  const job = await take()
-  await job.visit('not_fixed', 300, 300)
+  const job = await createRepair()
+  await job.completeLabTrip('not_fixed', 300, 300)
   expect((await job.read()).status).toBe('in_progress')
-  await job.visit('fixed', 1_200, 500, second)
+  await job.completeLabTrip('fixed', 1_200, 500, second)
   expect(await ledger()).toMatchObject({ suspense: 1_500, cash: -800, people: -700 })
   await checkBooks(id)
 
@@ -257,7 +267,7 @@ test('if two labs worked on a repair, both charges are booked as its cost once, 
     { job_no: job.no, final_cost: 300 },
   ])
   // A lab can be deleted while a phone is at another lab.
-  await (await take()).send(second)
+  await (await createRepair()).send(second)
   expect((await owner.delete(`/parties/${lab.id}`)).status).toBe(204)
   await checkBooks(id)
 })
@@ -274,11 +284,11 @@ test.each([
 ])(
   'the unused part of an advance is owed to the customer on his khata if $end',
   async ({ labour, status, owed, income }) => {
-    const { id, zain, take, balanceOf, ledger } = await openDesk()
-    const job = await take({ advance: 1_000 })
-    await job.visit('not_fixed', 200)
+    const { id, zain, createRepair, balanceOf, ledger } = await startRepairShop()
+    const job = await createRepair({ advance: 1_000 })
+    await job.completeLabTrip('not_fixed', 200)
     await job.bill(labour)
-    await job.become(status)
+    await job.setStatus(status)
     if (status === 'repaired') await expectOk(job.post('deliver'))
     expect([await balanceOf(zain), (await job.read()).credit]).toEqual([-owed, owed])
     expect((await ledger()).repair_income).toBe(income)
@@ -288,19 +298,19 @@ test.each([
 )
 
 describe('repairs of the shop’s own phones', () => {
-  async function sendOwn() {
-    const desk = await openDesk()
+  async function startOwnRepair() {
+    const desk = await startRepairShop()
     const phone = await enterPhone(desk.owner, { faults: ['lcd'] })
     const unit = async () => (await desk.owner.get(`/devices/${phone.id}`)).body
-    return { ...desk, phone, unit, job: await desk.take({ device_id: phone.id }) }
+    return { ...desk, phone, unit, job: await desk.createRepair({ device_id: phone.id }) }
   }
 
   test('the costs are added to the phone’s cost price, and no income is booked', async () => {
-    const { id, owner, phone, job, unit, ledger } = await sendOwn()
+    const { id, owner, phone, job, unit, ledger } = await startOwnRepair()
     expect((await owner.post('/repairs', { device_id: phone.id, fault_text: 'Again' })).code).toBe(
       'unit_not_free',
     )
-    await job.visit('fixed', 2_000)
+    await job.completeLabTrip('fixed', 2_000)
     await job.bill(900, 1)
     await expectOk(job.post('deliver', { paid: 1_300, outside_cost: 500 }))
     expect(await unit()).toMatchObject({ status: 'in_stock', faults: [], cost_price: 42_650 })
@@ -312,7 +322,7 @@ describe('repairs of the shop’s own phones', () => {
   })
 
   test('a technician can finish the repair by taking the phone back on its own page', async () => {
-    const { id, owner, hire, job, phone, unit } = await sendOwn()
+    const { id, owner, hire, job, phone, unit } = await startOwnRepair()
     const technician = await hire('technician')
     await expectOk(owner.patch(job.at, { technician_id: technician.id }))
     const back = () => technician.post(`/devices/${phone.id}/events`, { type: 'repair_returned' })
@@ -333,12 +343,12 @@ describe('repairs of the shop’s own phones', () => {
   })
 
   test('a phone that was returned damaged is sold as faulty until it is repaired', async () => {
-    const { owner, take } = await openDesk()
+    const { owner, createRepair } = await startRepairShop()
     const phone = await enterPhone(owner)
     const { id, lines } = await sell(owner, { devices: [unitLine(phone, 50_000)], paid: 50_000 })
     const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund', item_condition: 'damaged' }
     await expectOk(owner.post('/returns/sale', back))
-    await (await take({ device_id: phone.id })).become('returned_unrepaired')
+    await (await createRepair({ device_id: phone.id })).setStatus('returned_unrepaired')
     expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({ status: 'faulty', faults: [] })
     const printed = async () => {
       const sale = await sell(owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })
@@ -354,42 +364,42 @@ describe('repairs of the shop’s own phones', () => {
       'Sold as faulty',
     )
 
-    const job = await take({ device_id: phone.id })
-    await job.become('repaired')
+    const job = await createRepair({ device_id: phone.id })
+    await job.setStatus('repaired')
     await expectOk(job.post('deliver', { paid: 0 }))
     expect(await printed()).not.toContain('Sold as faulty')
   })
 
   test('a unit that a lab could not fix is faulty, unless somebody else has fixed it since', async () => {
-    const { owner, take } = await openDesk()
+    const { owner, createRepair } = await startRepairShop()
     const laptop = await enterPhone(owner, { category: 'laptop', imei1: null, serial: 'C02-AB-1234' })
     const back = async () =>
       (await owner.post(`/devices/${laptop.id}/events`, { type: 'repair_returned' })).body.status
-    const job = await take({ device_id: laptop.id })
+    const job = await createRepair({ device_id: laptop.id })
     expect(await expectOk(owner.get(`${job.at}/job-sheet`))).toMatch(/S\/N.*C02-AB-1234/s)
-    await job.visit('not_fixed', 0)
+    await job.completeLabTrip('not_fixed', 0)
     expect([await back(), (await job.read()).status]).toEqual(['faulty', 'returned_unrepaired'])
     await expectOk(job.post('reopen', { reason: 'Another try' }))
-    await job.become('repaired')
+    await job.setStatus('repaired')
     expect([await back(), (await job.read()).status]).toEqual(['in_stock', 'delivered'])
   })
 
   test('a fault that was found between two failed repairs remains after the second', async () => {
-    const { owner, phone, job, unit } = await sendOwn()
-    await job.become('returned_unrepaired')
+    const { owner, phone, job, unit } = await startOwnRepair()
+    await job.setStatus('returned_unrepaired')
     const fault = { type: 'marked_faulty', data: { faults: ['speaker'] } }
     await expectOk(owner.post(`/devices/${phone.id}/events`, fault))
     await expectOk(job.post('reopen', { reason: 'Another try' }))
-    await job.become('returned_unrepaired')
+    await job.setStatus('returned_unrepaired')
     expect(await unit()).toMatchObject({ status: 'faulty', faults: ['speaker'] })
   })
 
   test('deleting the repair restores the phone’s previous status', async () => {
-    const { id, owner, take, job, unit } = await sendOwn()
+    const { id, owner, createRepair, job, unit } = await startOwnRepair()
     const phone = await enterPhone(owner)
     const statusAfterDeletion = async (eventMeanwhile?: object) => {
-      const givenUp = await take({ device_id: phone.id })
-      await givenUp.become('returned_unrepaired')
+      const givenUp = await createRepair({ device_id: phone.id })
+      await givenUp.setStatus('returned_unrepaired')
       if (eventMeanwhile) await expectOk(owner.post(`/devices/${phone.id}/events`, eventMeanwhile))
       await expectOk(givenUp.post('cancel', { reason: 'Wrong phone' }))
       return (await owner.get(`/devices/${phone.id}`)).body.status
@@ -411,8 +421,8 @@ describe('repairs of the shop’s own phones', () => {
 })
 
 test('if two users edit the same repair bill, the second save is rejected and overwrites nothing', async () => {
-  const { owner, take } = await openDesk()
-  const { at, read } = await take()
+  const { owner, createRepair } = await startRepairShop()
+  const { at, read } = await createRepair()
   const part = (description: string) => ({ description, qty: 1, unit_price: 400 })
   const { parts_token, labour } = await read()
   const saveParts = (name: string) => owner.put(`${at}/parts?parts_token=${parts_token}`, [part(name)])
@@ -423,8 +433,8 @@ test('if two users edit the same repair bill, the second save is rejected and ov
 })
 
 test('the parts, labour and status of a repair are saved together or not at all', async () => {
-  const { owner, take } = await openDesk()
-  const { at, read } = await take()
+  const { owner, createRepair } = await startRepairShop()
+  const { at, read } = await createRepair()
   const { parts_token, labour } = await read()
   const bill = { parts: [{ description: 'Glass', qty: 1, unit_price: 400 }], parts_token, status: 'repaired' }
   const refused = await owner.patch(at, { ...bill, labour: 900, labour_before: labour + 1 })
@@ -445,14 +455,14 @@ test('the parts, labour and status of a repair are saved together or not at all'
 })
 
 test('a salesman can’t deliver a repair below the cost of its parts and labs, and the owner sees that he tried', async () => {
-  const { owner, hire, cable, take } = await openDesk()
+  const { owner, hire, cable, createRepair } = await startRepairShop()
   const [salesman, manager] = [await hire('salesman'), await hire('manager')]
-  const job = await take()
+  const job = await createRepair()
   await expectOk(
     owner.put(`${job.at}/parts`, [{ description: 'Cable', accessory_id: cable.id, qty: 3, unit_price: 0 }]),
   )
   await expectOk(owner.patch(job.at, { labour: 449 }))
-  await job.become('repaired')
+  await job.setStatus('repaired')
   const refused = await salesman.post(`${job.at}/deliver`, {})
   expect([refused.code, JSON.stringify(refused.body)]).toEqual([
     'approval_required',
@@ -462,8 +472,8 @@ test('a salesman can’t deliver a repair below the cost of its parts and labs, 
   expect(logged).toMatchObject({ action: 'price_refused', ref: job.no, amount: 449 })
   await expectOk(manager.post(`${job.at}/deliver`, {}))
 
-  const sentAway = await take()
-  await sentAway.visit('fixed', 600)
+  const sentAway = await createRepair()
+  await sentAway.completeLabTrip('fixed', 600)
   await sentAway.bill(599)
   expect((await salesman.post(`${sentAway.at}/deliver`, {})).code).toBe('approval_required')
   await sentAway.bill(600)
@@ -471,18 +481,18 @@ test('a salesman can’t deliver a repair below the cost of its parts and labs, 
 })
 
 test('a salesman needs the owner’s PIN to deliver a repair below the lowest price of its parts', async () => {
-  const { owner, hire, take } = await openDesk()
+  const { owner, hire, createRepair } = await startRepairShop()
   const salesman = await hire('salesman')
   const panel = await enterItem(owner, { name: 'Panel', price: 3_500, min_price: 3_000, opening_cost: 200 })
   await expectOk(
     owner.patch('/shops/current', { sale_rules: { below_asking: 'pin', asking_change: 'manager' } }),
   )
   const ready = async (parts: number, labour: number) => {
-    const job = await take()
+    const job = await createRepair()
     const part = { description: 'Panel', accessory_id: panel.id, qty: 2, unit_price: parts / 2 }
     await expectOk(owner.put(`${job.at}/parts`, [part]))
     await expectOk(owner.patch(job.at, { labour }))
-    await job.become('repaired')
+    await job.setStatus('repaired')
     return (more = {}, who = salesman) => who.post(`${job.at}/deliver`, more)
   }
   const giveBack = await ready(500, 0)
@@ -525,10 +535,10 @@ test('a salesman needs the owner’s PIN to deliver a repair below the lowest pr
 
 describe('parts of a repair', () => {
   /** Creates a shop with ten cables that cost 150 each, and a repair that needs some of them. */
-  async function fitCables(cables: number) {
-    const desk = await openDesk()
+  async function startRepairWithCables(cables: number) {
+    const desk = await startRepairShop()
     const { owner, cable } = desk
-    const job = await desk.take()
+    const job = await desk.createRepair()
     await job.bill(1_000, cables)
     const count = (qty_delta: number) =>
       owner.post(`/accessories/${cable.id}/adjust`, { qty_delta, note: 'Counted' })
@@ -537,8 +547,8 @@ describe('parts of a repair', () => {
   }
 
   test('can’t be reserved or written off once they are fitted, and leave the stock on delivery', async () => {
-    const { id, owner, zain, cable, job, count, item, ledger } = await fitCables(9)
-    await job.become('repaired')
+    const { id, owner, zain, cable, job, count, item, ledger } = await startRepairWithCables(9)
+    await job.setStatus('repaired')
     expect(await item()).toMatchObject({ qty: 10, fitted: 9 })
     expect((await owner.get('/accessories?low_only=true')).body).toMatchObject([{ qty: 10, fitted: 9 }])
     expect((await owner.get('/accessories/reports/low-stock')).body.groups).toMatchObject([
@@ -562,10 +572,10 @@ describe('parts of a repair', () => {
   })
 
   test('use up the customer’s reservation on delivery, and reopening the repair restores it', async () => {
-    const { owner, zain, cable, job, item } = await fitCables(2)
+    const { owner, zain, cable, job, item } = await startRepairWithCables(2)
     await expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id: zain.id, qty: 3 }))
     const reserved = async () => (await owner.get(`/accessories/${cable.id}/reservations`)).body
-    await job.become('repaired')
+    await job.setStatus('repaired')
     // Two of the three reserved cables are in the customer's phone. The other seven can be sold to anybody.
     expect((await owner.get(`/accessories/${cable.id}/price`)).body.qty).toBe(7)
     await expectOk(job.post('deliver', { paid: 1_000 }))
@@ -575,28 +585,28 @@ describe('parts of a repair', () => {
   })
 
   test('block deleting their purchase once they are fitted, with a link to the repair', async () => {
-    const { owner, cable, take } = await openDesk()
+    const { owner, cable, createRepair } = await startRepairShop()
     await expectOk(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -10, note: 'Counted' }))
     const purchase = await buy(owner, { misc: [itemLine(cable, 2, 150)] })
-    const job = await take()
+    const job = await createRepair()
     await job.bill(1_000, 1)
     const check = async () => (await owner.get(`/delete-check/purchase/${purchase.id}`)).body
     expect(await check()).toMatchObject({ ok: true })
-    await job.become('repaired')
+    await job.setStatus('repaired')
     expect((await check()).blockers).toEqual([
       { code: 'fitted', phone: 'Cable', ref: job.no, to: job.at, who: null },
     ])
   })
 
   test('do not count as missing in a stock count before the repair is finished', async () => {
-    const { id, owner, cable, job, count, item, ledger } = await fitCables(3)
+    const { id, owner, cable, job, count, item, ledger } = await startRepairWithCables(3)
     const codes = Array(7).fill(cable.barcode)
     const { found_items } = await expectOk<StockCountResult>(owner.post('/barcodes/count', { codes }))
     expect(found_items).toMatchObject([{ scanned: 7, qty: 10, fitted: 3 }])
     expect(await item()).toMatchObject({ in_repairs: 3, fitted: 0 })
     expect((await count(-8)).code).toBe('pieces_in_repairs')
     await expectOk(count(-7))
-    await job.become('repaired')
+    await job.setStatus('repaired')
     await expectOk(job.post('deliver', { paid: 2_200 }))
     expect((await item()).qty).toBe(0)
     expect(await ledger()).toMatchObject({ 'expense:stock_loss': 1_050, repair_income: -1_750 })
@@ -604,20 +614,20 @@ describe('parts of a repair', () => {
   })
 
   test('stay fitted when the phone goes to a lab, until the repair is given up', async () => {
-    const { job, item } = await fitCables(4)
+    const { job, item } = await startRepairWithCables(4)
     const fitted = async () => (await item()).fitted
-    await job.visit('not_fixed', 0)
+    await job.completeLabTrip('not_fixed', 0)
     expect(await fitted(), 'on the bill, but not fitted yet').toBe(0)
-    await job.become('repaired')
-    await job.visit('not_fixed', 0)
+    await job.setStatus('repaired')
+    await job.completeLabTrip('not_fixed', 0)
     expect(await fitted()).toBe(4)
     await expectOk(job.post('status', { status: 'returned_unrepaired' }))
     expect(await fitted()).toBe(0)
   })
 
   test('can be more than the stock has: the count is negative until the next purchase', async () => {
-    const { id, owner, cable, job, item } = await fitCables(12)
-    await job.become('repaired')
+    const { id, owner, cable, job, item } = await startRepairWithCables(12)
+    await job.setStatus('repaired')
     expect((await owner.get('/accessories/reports/low-stock')).body.groups).toMatchObject([
       { lines: [{ qty: 0, suggest_qty: 9 }] },
     ])
@@ -631,9 +641,9 @@ describe('parts of a repair', () => {
 
 describe('reopening a delivered repair', () => {
   test('restores the books, so that the corrected bill is booked only once', async () => {
-    const { id, owner, zain, take, pay, balanceOf, ledger } = await openDesk()
-    const job = await take({ advance: 500 })
-    await job.visit('fixed', 700, 200)
+    const { id, owner, zain, createRepair, pay, balanceOf, ledger } = await startRepairShop()
+    const job = await createRepair({ advance: 500 })
+    await job.completeLabTrip('fixed', 700, 200)
     await job.bill(2_000, 2)
     const before = await ledger()
     await expectOk(job.post('deliver', { paid: 300, warranty_days: 30 }))
@@ -659,12 +669,12 @@ describe('reopening a delivered repair', () => {
   })
 
   test('takes the shop’s own phone off the shelf again, and is refused if the phone was sold', async () => {
-    const { id, owner, take, ledger } = await openDesk()
+    const { id, owner, createRepair, ledger } = await startRepairShop()
     const phone = await enterPhone(owner, { faults: ['lcd'] })
     const unit = async () => (await owner.get(`/devices/${phone.id}`)).body
-    const job = await take({ device_id: phone.id })
+    const job = await createRepair({ device_id: phone.id })
     await job.bill(0, 2)
-    await job.become('repaired')
+    await job.setStatus('repaired')
     const before = await ledger()
     await expectOk(job.post('deliver', { outside_cost: 500 }))
     await expectOk(job.post('reopen', { reason: 'Wrong part' }))
@@ -681,12 +691,15 @@ describe('reopening a delivered repair', () => {
 })
 
 test('work on one repair changes nothing on the repairs of another customer at another lab', async () => {
-  const { id, owner, zain, lab, cable, take, pay, ledger } = await openDesk()
+  const { id, owner, zain, lab, cable, createRepair, pay, ledger } = await startRepairShop()
   const sana = await addParty(owner, 'Sana')
   const board = await addParty(owner, 'Board Care', { kinds: ['technician'] })
   const panel = await enterItem(owner, { name: 'Panel', opening_cost: 900 })
   const hers = { party_id: sana.id, device_desc: 'Vivo Y20' }
-  const [given, away] = [await take({ ...hers, advance: 300 }), await take({ ...hers, estimate: 4_000 })]
+  const [given, away] = [
+    await createRepair({ ...hers, advance: 300 }),
+    await createRepair({ ...hers, estimate: 4_000 }),
+  ]
   const parts = [panel, cable].map((item) => ({
     description: item.name,
     accessory_id: item.id,
@@ -694,20 +707,20 @@ test('work on one repair changes nothing on the repairs of another customer at a
     unit_price: 2_000,
   }))
   await expectOk(owner.put(`${given.at}/parts`, parts))
-  await given.become('repaired')
+  await given.setStatus('repaired')
   expect(
     (await owner.get(`/accessories/${panel.id}/price`)).body.qty,
     'the fitted cable does not count as a panel',
   ).toBe(9)
   await expectOk(given.post('deliver', { paid: 1_000 }))
-  await away.visit('not_fixed', 650, 250, board)
+  await away.completeLabTrip('not_fixed', 650, 250, board)
   await away.send(board, { notes: 'Her board' })
   await pay(sana, 'in', 1_000)
   await pay(zain, 'in', 1_100)
   const read = async () => [await given.read(), await away.read(), await ledger()]
   const before = await read()
 
-  const job = await take({ estimate: 1_500 })
+  const job = await createRepair({ estimate: 1_500 })
   expect((await job.read()).khata, 'Sana’s repairs use none of Zain’s money').toBe(1_100)
   const trip = await job.send(undefined, { notes: 'His glass' })
   expect((await owner.get('/repairs?open_only=true')).body).toMatchObject([
@@ -735,7 +748,7 @@ test('work on one repair changes nothing on the repairs of another customer at a
     'Panel,1,2000,900',
   ])
     expect(report).toContain(row)
-  await (await take(hers)).become('waiting_parts')
+  await (await createRepair(hers)).setStatus('waiting_parts')
   await expectOk(job.post('reopen', { reason: 'Wrong phone' }))
   expect((await job.read()).status).toBe('repaired')
   await job.send()
@@ -746,11 +759,11 @@ test('work on one repair changes nothing on the repairs of another customer at a
 })
 
 test('an overpaid repair is owed to the customer only after his other debts are deducted', async () => {
-  const { take, pay, zain } = await openDesk()
+  const { createRepair, pay, zain } = await startRepairShop()
   await pay(zain, 'out', 300)
-  const job = await take({ advance: 2_000 })
+  const job = await createRepair({ advance: 2_000 })
   await job.bill(1_500)
-  await job.become('repaired')
+  await job.setStatus('repaired')
   await expectOk(job.post('deliver'))
   expect(await job.read()).toMatchObject({ paid: 2_000, due: 0, credit: 200 })
   await pay(zain, 'out', 200)
@@ -759,8 +772,8 @@ test('an overpaid repair is owed to the customer only after his other debts are 
 })
 
 test('the technician of a repair can be changed after the intake without changing its bill', async () => {
-  const { owner, hire, take } = await openDesk()
-  const job = await take()
+  const { owner, hire, createRepair } = await startRepairShop()
+  const job = await createRepair()
   await job.bill(300)
   await hire('salesman')
   const technician = await hire('technician')
@@ -774,15 +787,15 @@ test('the technician of a repair can be changed after the intake without changin
 })
 
 test('a repair without a chosen technician is assigned to the technician who finishes it', async () => {
-  const { owner, zain, hire, take } = await openDesk()
+  const { owner, zain, hire, createRepair } = await startRepairShop()
   const [usman, shahid] = [await hire('technician'), await hire('technician')]
   for (const technician_id of [null, shahid.id]) {
-    const job = await take({ technician_id })
+    const job = await createRepair({ technician_id })
     await expectOk(usman.post(`${job.at}/status`, { status: 'repaired' }))
     expect((await job.read()).technician_id).toBe(technician_id ?? usman.id)
   }
   // A phone that a lab has fixed counts for no technician, even if one had tried before.
-  await (await take({ technician_id: usman.id })).visit('fixed', 300)
+  await (await createRepair({ technician_id: usman.id })).completeLabTrip('fixed', 300)
   // A repair counts once for a technician who has both taken it in and finished it.
   const own = { party_id: zain.id, device_desc: 'Oppo A57', fault_codes: ['screen'] }
   const { id } = await expectOk<RepairJob>(usman.post('/repairs', own))
@@ -793,9 +806,14 @@ test('a repair without a chosen technician is assigned to the technician who fin
 })
 
 test('invalid steps of a repair are rejected, and book nothing', async () => {
-  const { id, owner, zain, lab, take, hire, ledger } = await openDesk()
-  const [given, away, ready, fresh] = [await take(), await take(), await take({ advance: 100 }), await take()]
-  for (const job of [given, away, ready]) await job.become('repaired')
+  const { id, owner, zain, lab, createRepair, hire, ledger } = await startRepairShop()
+  const [given, away, ready, fresh] = [
+    await createRepair(),
+    await createRepair(),
+    await createRepair({ advance: 100 }),
+    await createRepair(),
+  ]
+  for (const job of [given, away, ready]) await job.setStatus('repaired')
   await expectOk(given.post('deliver'))
   const trip = await away.send()
   const [technician, salesman, stranger] = [
@@ -840,10 +858,10 @@ test.each([
 ])(
   'an unsuccessful repair can be deleted unless money was booked since: $since',
   async ({ since, blockers }) => {
-    const { id, owner, zain, take, pay, ledger } = await openDesk()
-    const job = await take({ advance: 700 })
-    await job.visit('not_fixed', since === 'lab charge' ? 100 : 0)
-    await job.become('returned_unrepaired')
+    const { id, owner, zain, createRepair, pay, ledger } = await startRepairShop()
+    const job = await createRepair({ advance: 700 })
+    await job.completeLabTrip('not_fixed', since === 'lab charge' ? 100 : 0)
+    await job.setStatus('returned_unrepaired')
     if (since === 'advance paid back') await pay(zain, 'out', 700)
     const check = (await owner.get(`/delete-check/repair/${job.id}`)).body
     expect(check.blockers.map(({ code }: { code: string }) => code)).toEqual(blockers)
@@ -856,17 +874,20 @@ test.each([
 )
 
 test('as days pass, a repair becomes overdue, a lab trip late and a ready phone unclaimed', async () => {
-  await travelTo(days[0])
-  const { owner, take } = await openDesk()
-  const [away, ready] = [await take({ promised_at: days[1] }), await take({ promised_at: days[1] })]
-  await away.send(undefined, { expected_back: days[1] })
-  await ready.become('repaired')
+  await travelTo(exampleDays[0])
+  const { owner, createRepair } = await startRepairShop()
+  const [away, ready] = [
+    await createRepair({ promised_at: exampleDays[1] }),
+    await createRepair({ promised_at: exampleDays[1] }),
+  ]
+  await away.send(undefined, { expected_back: exampleDays[1] })
+  await ready.setStatus('repaired')
   const rows = async (day: string) => travelTo(day).then(() => expectOk(owner.get('/repairs?open_only=true')))
-  expect(await rows(days[1])).toMatchObject([
+  expect(await rows(exampleDays[1])).toMatchObject([
     { status: 'repaired', overdue: false },
     { overdue: false, at_lab: { late: false } },
   ])
-  expect(await rows(addDays(days[0], 30))).toMatchObject([
+  expect(await rows(addDays(exampleDays[0], 30))).toMatchObject([
     { status: 'unclaimed', overdue: true },
     { overdue: true, at_lab: { late: true } },
   ])
@@ -876,16 +897,18 @@ test('as days pass, a repair becomes overdue, a lab trip late and a ready phone 
     await expectOk(ready.post('deliver', { warranty_days: 7 }))
     return expectOk<string>(owner.get(`${ready.at}/job-sheet`))
   }
-  const [first, second] = [30, 33].map((later) => addDays(days[0], later)) as [string, string]
+  const [first, second] = [30, 33].map((later) => addDays(exampleDays[0], later)) as [string, string]
   expect(await givenOn(first)).toContain(formatDay(addDays(first, 7)))
   await expectOk(ready.post('reopen', { reason: 'Came back' }))
   expect(await givenOn(second)).toContain(formatDay(addDays(second, 7)))
 })
 
 test('a repair is found by its number, IMEI, customer or barcode', async () => {
-  const { owner, take } = await openDesk()
-  const job = await take({ imei: '356938035643809' })
-  await (await take({ party_id: (await addParty(owner, 'Sana')).id })).become('returned_unrepaired')
+  const { owner, createRepair } = await startRepairShop()
+  const job = await createRepair({ imei: '356938035643809' })
+  await (await createRepair({ party_id: (await addParty(owner, 'Sana')).id })).setStatus(
+    'returned_unrepaired',
+  )
   const find = async (query: string) =>
     (await owner.get(`/repairs?${query}`)).body.map((row: RepairJob) => row.no)
   for (const q of ['r-1', job.no, '643809', 'zAI', '+92 300 1234567'])
@@ -901,11 +924,11 @@ test('a repair is found by its number, IMEI, customer or barcode', async () => {
 })
 
 test('the customer’s link shows each step of his repair and no private data, and guessing links is rate-limited', async () => {
-  const { take } = await openDesk()
-  const job = await take({ imei: '356938035643809', estimate: 2_000, advance: 500 })
+  const { createRepair } = await startRepairShop()
+  const job = await createRepair({ imei: '356938035643809', estimate: 2_000, advance: 500 })
   const reached = async () =>
     (await job.seen()).steps.flatMap(({ status, at }: { status: string; at: string }) => (at ? status : []))
-  await job.visit('fixed', 777)
+  await job.completeLabTrip('fixed', 777)
   expect(await reached()).toEqual(['received', 'diagnosed', 'in_progress', 'repaired'])
   await job.send()
   expect(await reached()).toEqual(['received', 'diagnosed', 'in_progress'])
@@ -921,25 +944,25 @@ test('the customer’s link shows each step of his repair and no private data, a
 
   const token = (await job.read()).status_token!
   const statuses = []
-  for (let n = 0; n < 25; n++) await look(token, '10.1.1.1')
-  for (let n = 0; n < 21; n++) statuses.push((await look(`wrong${n}`, '10.1.1.1')).status)
+  for (let n = 0; n < 25; n++) await readStatusPage(token, '10.1.1.1')
+  for (let n = 0; n < 21; n++) statuses.push((await readStatusPage(`wrong${n}`, '10.1.1.1')).status)
   expect(statuses).toEqual([...Array(20).fill(404), 429])
-  expect((await look(token, '10.1.1.2')).status).toBe(200)
+  expect((await readStatusPage(token, '10.1.1.2')).status).toBe(200)
 })
 
 test('the repair report counts only the money that paid bills, not unused advances', async () => {
-  const { owner, take } = await openDesk()
+  const { owner, createRepair } = await startRepairShop()
   for (const [advance, labour, paid] of [
     [500, 2_000, 700],
     [1_000, 800, 0],
   ] as const) {
     const { id: party_id } = await addParty(owner)
-    const job = await take({ party_id, advance })
+    const job = await createRepair({ party_id, advance })
     await job.bill(labour)
-    await job.become('repaired')
+    await job.setStatus('repaired')
     await expectOk(job.post('deliver', { paid }))
   }
-  await (await take({ advance: 900 })).become('returned_unrepaired')
+  await (await createRepair({ advance: 900 })).setStatus('returned_unrepaired')
   const sheet = await expectOk<string>(owner.get('/repairs/report?format=csv'))
   const rows = sheet.split('\r\n').filter((row) => /^R-|Total/.test(row))
   expect(rows.slice(0, 4).map((row) => row.split(',').slice(6, 9).map(Number))).toEqual([
@@ -953,14 +976,19 @@ test('the repair report counts only the money that paid bills, not unused advanc
 test('slip, sticker and reports show the data of a repair, and escape HTML in typed text', async () => {
   // Set a time during the day, because the business day only changes at 06:00.
   await travelTo(shopDay(new Date()))
-  const { owner, lab, take } = await openDesk()
-  const job = await take({ imei: '4567', fault_text: '<b>wet', received_accessories: ['sim'], advance: 500 })
-  await job.visit('fixed', 600, 200)
+  const { owner, lab, createRepair } = await startRepairShop()
+  const job = await createRepair({
+    imei: '4567',
+    fault_text: '<b>wet',
+    received_accessories: ['sim'],
+    advance: 500,
+  })
+  await job.completeLabTrip('fixed', 600, 200)
   await job.bill(1_500, 1)
   await expectOk(job.post('deliver', { paid: 1_000, warranty_days: 30 }))
   const until = addDays(shopDay(new Date()), 30)
-  await take({ advance: 300 })
-  await expectOk((await take()).post('cancel', { reason: 'Entered twice' }))
+  await createRepair({ advance: 300 })
+  await expectOk((await createRepair()).post('cancel', { reason: 'Entered twice' }))
   await expectOk(owner.put('/notifications/settings', { owner_whatsapp: '03001234567' }))
   const { body } = await expectOk<{ body: string }>(owner.post('/notifications/daily-report'))
   expect(body).toMatch(/^Repairs given back: 1 \(Rs.\s1,900\)$/m)
@@ -980,9 +1008,9 @@ test('slip, sticker and reports show the data of a repair, and escape HTML in ty
 })
 
 test('a repair whose advance was paid back can’t be deleted, so that the advance isn’t paid back twice', async () => {
-  const { id, owner, zain, take, pay, balanceOf, ledger } = await openDesk()
-  const job = await take({ advance: 2_000 })
-  await job.become('returned_unrepaired')
+  const { id, owner, zain, createRepair, pay, balanceOf, ledger } = await startRepairShop()
+  const job = await createRepair({ advance: 2_000 })
+  await job.setStatus('returned_unrepaired')
   const paid = await expectOk<{ id: string }>(
     owner.post('/payments', { party_id: zain.id, direction: 'out', amount: 1_900 }),
   )
@@ -999,19 +1027,19 @@ test('a repair whose advance was paid back can’t be deleted, so that the advan
 
   // Money that was paid to the customer for something else must not block deleting his repairs.
   await pay(zain, 'out', 5_000)
-  await expectOk((await take({ advance: 500 })).post('cancel', { reason: 'Twice' }))
-  const withoutAdvance = await take()
-  await withoutAdvance.become('returned_unrepaired')
+  await expectOk((await createRepair({ advance: 500 })).post('cancel', { reason: 'Twice' }))
+  const withoutAdvance = await createRepair()
+  await withoutAdvance.setStatus('returned_unrepaired')
   await expectOk(withoutAdvance.post('reopen', { reason: 'He left it here' }))
   await expectOk(withoutAdvance.post('cancel', { reason: 'Twice' }))
   await checkBooks(id)
 })
 
 test('reopening the repair of the shop’s own phone keeps a fault that was found after the delivery', async () => {
-  const { owner, take } = await openDesk()
+  const { owner, createRepair } = await startRepairShop()
   const phone = await enterPhone(owner, { faults: ['lcd'] })
-  const job = await take({ device_id: phone.id })
-  await job.become('repaired')
+  const job = await createRepair({ device_id: phone.id })
+  await job.setStatus('repaired')
   await expectOk(job.post('deliver'))
   await expectOk(
     owner.post(`/devices/${phone.id}/events`, { type: 'marked_faulty', data: { faults: ['mic'] } }),

@@ -6,7 +6,7 @@ import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
 import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
 import { stockPageStatuses } from '../../contract/stock/values.ts'
 import { expectOk } from '../testing/goods.ts'
-import { type ByHand, calculateByHand } from '../testing/history/by-hand.ts'
+import { calculateByHand, type HandCalculation } from '../testing/history/by-hand.ts'
 import { simulateHistory } from '../testing/history/history.ts'
 import type { Branch } from '../testing/history/till.ts'
 import { createSeededRandom } from '../testing/random.ts'
@@ -57,7 +57,7 @@ type AnswerOf<Path extends Read> = Api[`GET ${Path}`] extends { answer: infer An
 type Figure = number | null | undefined
 
 /** Reads reports as the owner, for one period, and compares their figures. */
-function createReportComparer(owner: TestUser, byHand: ByHand, period: Period) {
+function createReportComparer(owner: TestUser, byHand: HandCalculation, period: Period) {
   const days = `date_from=${period.date_from}&date_to=${period.date_to}`
   const answers = new Map<string, Promise<unknown>>()
   const read = <Path extends Read>(path: Path, extraQuery = '') => {

@@ -3,7 +3,7 @@ import { addDays, shopDay } from '../../contract/days.ts'
 import { buy, enterItem, expectOk, itemLine, sell } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 
-function nameReports() {
+function listReportPaths() {
   const today = shopDay(new Date())
   const dates = `date_from=${addDays(today, -29)}&date_to=${today}`
   return [
@@ -34,7 +34,7 @@ async function startTrading() {
 test('the six item reports ignore voided sales and purchases', async () => {
   const { owner } = await startTrading()
   const answers = await Promise.all(
-    nameReports().map(async (report) => (await owner.get(`/accessories/reports/${report}`)).body),
+    listReportPaths().map(async (report) => (await owner.get(`/accessories/reports/${report}`)).body),
   )
   expect(answers).toMatchObject([
     {
@@ -75,13 +75,13 @@ test('the low-stock report suggests the supplier and price of the last purchase,
 test('the reports and the history of an item show a salesman no costs', async () => {
   const { hire, cable } = await startTrading()
   const salesman = await hire('salesman')
-  const telling = [137, 211, 959, 1118, 1482, 844, 274, 1304, 1370, 685]
+  const secretAmounts = [137, 211, 959, 1118, 1482, 844, 274, 1304, 1370, 685]
   for (const path of [
-    ...nameReports().map((report) => `reports/${report}`),
+    ...listReportPaths().map((report) => `reports/${report}`),
     `${cable.id}/timeline`,
     `${cable.id}/variants`,
   ]) {
     const answer = JSON.stringify(await expectOk(salesman.get(`/accessories/${path}`)))
-    expect(answer, path).not.toMatch(new RegExp(`":(${telling.join('|')})[,}]`))
+    expect(answer, path).not.toMatch(new RegExp(`":(${secretAmounts.join('|')})[,}]`))
   }
 })

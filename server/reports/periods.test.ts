@@ -2,15 +2,15 @@ import { expect, test } from 'vitest'
 import { z } from 'zod'
 import type { RouteContract } from '../../contract/answers.ts'
 import { api } from '../../contract/api.ts'
-import { days, startWorkedExample } from '../testing/worked-example.ts'
+import { exampleDays, startWorkedExample } from '../testing/worked-example.ts'
 
-const takes = ({ query }: RouteContract, field: string) =>
+const acceptsQueryField = ({ query }: RouteContract, field: string) =>
   !!query && field in (z.toJSONSchema(query, { io: 'input', unrepresentable: 'any' }).properties ?? {})
 
 /** Lists the URLs of all read routes that accept the query field, such as `date_from`. */
 const listPaths = (field: string) =>
   Object.entries<RouteContract>(api)
-    .filter(([name, address]) => /^GET \/(?!admin)/.test(name) && takes(address, field))
+    .filter(([name, address]) => /^GET \/(?!admin)/.test(name) && acceptsQueryField(address, field))
     .map(([name]) => name.slice('GET '.length))
 
 const on = (from: string, to = from) => `date_from=${from}&date_to=${to}`
@@ -21,11 +21,11 @@ test('all reports reject an invalid period with an error message, and no period 
   const { owner, people, secondDay } = await startWorkedExample()
   await secondDay()
   const cases: [field: string, query: string, statuses: number[]][] = [
-    ['date_from', on(days[0], days[1]), [200]],
-    ['date_from', on(days[1], days[0]), [422]],
+    ['date_from', on(exampleDays[0], exampleDays[1]), [200]],
+    ['date_from', on(exampleDays[1], exampleDays[0]), [422]],
     ['date_from', on('2025-02-30'), [422]],
     ['date_from', 'date_to=soon', [422]],
-    ['date_from', `${on(days[0])}&date_from=${days[0]}`, [422]],
+    ['date_from', `${on(exampleDays[0])}&date_from=${exampleDays[0]}`, [422]],
     ['date_from', on('0000-01-01'), [200, 422]],
     ['date_from', on('0001-01-01', '0099-01-01'), [200, 422]],
     ['date_from', on('1000-01-01'), [200, 422]],
@@ -42,8 +42,8 @@ test('all reports reject an invalid period with an error message, and no period 
     for (const pattern of listPaths(field)) {
       const path = pattern.replace(':user_id', owner.id).replace(':id', people.ali.id)
       const { status, body } = await owner.get(`${path}?${query}&account=sales&user_id=${owner.id}`)
-      const isSaid = status === 200 || (body.error?.message_en && body.error.message_ur)
-      if (!statuses.includes(status) || !isSaid) wrong.push(`${pattern}?${query}: ${status}`)
+      const hasMessage = status === 200 || (body.error?.message_en && body.error.message_ur)
+      if (!statuses.includes(status) || !hasMessage) wrong.push(`${pattern}?${query}: ${status}`)
     }
   expect(wrong).toEqual([])
 })
@@ -73,20 +73,20 @@ test('reports reject an unknown account, section or filter value with a translat
 test('reports show a salesman only the current day, except for the lists that he works with', async () => {
   const { shop, people, secondDay, thirdDay, fourthDay } = await startWorkedExample()
   const salesman = await shop.hire('salesman')
-  for (const live of [secondDay, thirdDay, fourthDay]) await live()
-  const tellsOtherDays: string[] = []
+  for (const simulateDay of [secondDay, thirdDay, fourthDay]) await simulateDay()
+  const pathsWithOtherDays: string[] = []
   for (const pattern of new Set([...listPaths('date_from'), ...listPaths('as_of')])) {
     const path = pattern.replace(':user_id', salesman.id).replace(':id', people.ali.id)
     const ask = async (query: string) =>
       JSON.stringify((await salesman.get(`${path}?${query}&format=csv&user_id=${shop.owner.id}`)).body)
-    const today = await ask(`${on(days[3])}&as_of=${days[3]}`)
+    const today = await ask(`${on(exampleDays[3])}&as_of=${exampleDays[3]}`)
     const others = [
-      await ask(`${on(days[0], days[2])}&as_of=${days[0]}`),
-      await ask(`${on(days[3])}&as_of=${days[3]}&preset=all_time`),
+      await ask(`${on(exampleDays[0], exampleDays[2])}&as_of=${exampleDays[0]}`),
+      await ask(`${on(exampleDays[3])}&as_of=${exampleDays[3]}&preset=all_time`),
     ]
-    if (others.some((answer) => answer !== today)) tellsOtherDays.push(pattern)
+    if (others.some((answer) => answer !== today)) pathsWithOtherDays.push(pattern)
   }
-  expect(tellsOtherDays.sort()).toEqual([
+  expect(pathsWithOtherDays.sort()).toEqual([
     ...['/accessories/reports/movers', '/accessories/reports/profit', '/accessories/reports/suppliers'],
     ...[
       '/expenses',

@@ -78,9 +78,9 @@ async function startServer({ isSetUp = true, mailPassword = 'p@ss:word' } = {}) 
   }
 }
 
-const owners = { owner_whatsapp: '03001112223', owner_email: 'bilal@shop.example' }
-const wish = (owner: TestUser, wishes: Partial<NotificationSettings>) =>
-  expectOk(owner.put('/notifications/settings', { ...owners, ...wishes }))
+const ownerContacts = { owner_whatsapp: '03001112223', owner_email: 'bilal@shop.example' }
+const saveMessageSettings = (owner: TestUser, wishes: Partial<NotificationSettings>) =>
+  expectOk(owner.put('/notifications/settings', { ...ownerContacts, ...wishes }))
 const listOf = (user: TestUser) => expectOk<NotificationMessage[]>(user.get('/notifications'))
 const sellTo = async (owner: TestUser, phone = '03214445556') =>
   sell(owner, {
@@ -92,7 +92,7 @@ const sellTo = async (owner: TestUser, phone = '03214445556') =>
 test('messages about a sale and a payment are sent to the owner and the customer exactly once', async () => {
   const server = await startServer()
   const { owner, hire } = await startShop()
-  await wish(owner, {
+  await saveMessageSettings(owner, {
     owner_on_sale_whatsapp: true,
     owner_on_sale_email: true,
     customer_on_sale_whatsapp: true,
@@ -119,7 +119,7 @@ test('messages about a sale and a payment are sent to the owner and the customer
   ])
   expect(mails).toEqual([
     {
-      to: [owners.owner_email],
+      to: [ownerContacts.owner_email],
       from: 'post@provider.example',
       letter: expect.stringContaining(`Subject: Bilal Mobiles: sale ${no}`),
     },
@@ -135,7 +135,11 @@ test("without a gateway, messages wait to be sent by hand, and other salesmen ca
   const server = await startServer({ isSetUp: false })
   const shop = await startShop()
   const [buyer, other] = [await shop.hire('salesman'), await shop.hire('salesman')]
-  await wish(shop.owner, { seller_on_purchase_whatsapp: true, owner_on_purchase_email: true, language: 'ur' })
+  await saveMessageSettings(shop.owner, {
+    seller_on_purchase_whatsapp: true,
+    owner_on_purchase_email: true,
+    language: 'ur',
+  })
   await buy(buyer, {
     party_id: (await addParty(buyer, 'Hamza', { phone: '03337778889' })).id,
     devices: [await phoneLine(31_000)],
@@ -161,7 +165,7 @@ test("without a gateway, messages wait to be sent by hand, and other salesmen ca
 
 test('the message about a bill lists equal phones as one line with their count', async () => {
   const { owner } = await startShop()
-  await wish(owner, { customer_on_sale_whatsapp: true, seller_on_purchase_whatsapp: true })
+  await saveMessageSettings(owner, { customer_on_sale_whatsapp: true, seller_on_purchase_whatsapp: true })
   const lot = await buy(owner, {
     party_id: (await addParty(owner, 'Karachi Impex', { phone: '03214401000', kinds: ['supplier'] })).id,
     devices: await Promise.all(Array.from({ length: 12 }, () => phoneLine())),
@@ -184,7 +188,7 @@ test('a failed message is reported and retried, unless it was sent by hand or it
   const server = await startServer({ mailPassword: 'a wrong one' })
   const { owner } = await startShop()
   await travelTo('2025-03-03', '12:00')
-  await wish(owner, { customer_on_sale_whatsapp: true, owner_on_sale_email: true })
+  await saveMessageSettings(owner, { customer_on_sale_whatsapp: true, owner_on_sale_email: true })
   const [, , deleted] = [
     await sellTo(owner, '03210000001'),
     await sellTo(owner, '03210000002'),
@@ -197,8 +201,11 @@ test('a failed message is reported and retried, unless it was sent by hand or it
     Array(6).fill({ status: 'failed', error: expect.stringContaining('did not take') }),
   )
   expect(JSON.stringify(logged.mock.calls)).not.toContain('a wrong one')
-  const toldAtHome = async () => (await owner.get('/reports/dashboard')).body.failed_messages
-  expect([await toldAtHome(), (await owner.get('/notifications?failed=true')).body]).toEqual([6, failed])
+  const countFailedOnDashboard = async () => (await owner.get('/reports/dashboard')).body.failed_messages
+  expect([await countFailedOnDashboard(), (await owner.get('/notifications?failed=true')).body]).toEqual([
+    6,
+    failed,
+  ])
 
   const byHand = failed.find(({ recipient, link }) => link && recipient === '03210000002')!
   await expectOk(owner.post(`/notifications/${byHand.id}/mark-sent`))
@@ -208,13 +215,13 @@ test('a failed message is reported and retried, unless it was sent by hand or it
   await server.runDue()
   expect([gateway.texts.map(({ phone }) => phone), mails]).toEqual([['923210000001'], []])
   // Only the e-mails about the two remaining bills are left.
-  expect(await toldAtHome()).toBe(2)
+  expect(await countFailedOnDashboard()).toBe(2)
 })
 
 test("messages above a shop's daily limit must be sent by hand, without affecting other shops and sign-in codes", async () => {
   const server = await startServer()
   const [busy, other] = [await startShop(), await startShop()]
-  for (const { owner } of [busy, other]) await wish(owner, { customer_on_sale_whatsapp: true })
+  for (const { owner } of [busy, other]) await saveMessageSettings(owner, { customer_on_sale_whatsapp: true })
   const sellAndSend = async (shop: TestShop, phone: string) => {
     await sellTo(shop.owner, phone)
     await server.runDue()
@@ -243,7 +250,7 @@ test('a server without a gateway leaves the messages to a server that has one', 
   const [other, server] = [await startServer({ isSetUp: false }), await startServer()]
   const another = await startServer({ isSetUp: false })
   const { owner } = await startShop()
-  await wish(owner, { customer_on_sale_whatsapp: true })
+  await saveMessageSettings(owner, { customer_on_sale_whatsapp: true })
   await sellTo(owner)
   await Promise.all([other.runDue(), another.runDue()])
   expect([gateway.texts, await listOf(owner)]).toMatchObject([[], [{ status: 'queued', link: null }]])
@@ -257,7 +264,7 @@ test("a message isn't retried if the connection broke after it was sent", async 
   const server = await startServer()
   const { owner, id } = await startShop()
   await travelTo('2025-03-03', '12:00')
-  await wish(owner, { customer_on_sale_whatsapp: true, owner_on_sale_email: true })
+  await saveMessageSettings(owner, { customer_on_sale_whatsapp: true, owner_on_sale_email: true })
   await sellTo(owner)
   gateway.state = 'bad line'
   await server.runDue()
@@ -275,7 +282,7 @@ test("if the gateway is down, a bill's message is retried and then given up, and
   const server = await startServer()
   const { owner } = await startShop()
   await travelTo('2025-03-01', '12:00')
-  await wish(owner, {
+  await saveMessageSettings(owner, {
     customer_on_sale_whatsapp: true,
     customer_reminder_whatsapp: true,
     reminder_after_days: 3,
@@ -308,7 +315,7 @@ test("if the gateway is down, a bill's message is retried and then given up, and
 test('a message whose server stopped while sending it is not sent again', async () => {
   const server = await startServer()
   const { owner } = await startShop()
-  await wish(owner, { customer_on_sale_whatsapp: true })
+  await saveMessageSettings(owner, { customer_on_sale_whatsapp: true })
   await sellTo(owner)
   await run(sql`update later_job set claim_id = gen_random_uuid()`)
   await server.runDue()
@@ -329,7 +336,7 @@ test('the daily report is sent once a day, despite two servers, a restart or a n
     return gateway.texts.map((sent) => sent.text.match(/hisaab of (\d\d)/)![1])
   }
   await travelTo('2025-03-03', '12:00')
-  await wish(owner, { owner_daily_report_whatsapp: true })
+  await saveMessageSettings(owner, { owner_daily_report_whatsapp: true })
   await sellTo(owner)
   expect(await daysReportedBy('2025-03-03', '21:28')).toEqual([])
   expect(await daysReportedBy('2025-03-03', '21:31')).toEqual(['03'])
@@ -347,26 +354,26 @@ test('the daily report is sent once a day, despite two servers, a restart or a n
   await run(
     sql`update later_job set due_at = '2025-03-03', claim_id = gen_random_uuid() where key = '2025-03-03'`,
   )
-  await wish(owner, { owner_daily_report_whatsapp: true, daily_report_time: '23:00' })
+  await saveMessageSettings(owner, { owner_daily_report_whatsapp: true, daily_report_time: '23:00' })
   servers.splice(0, 2, await startServer())
   expect(await daysReportedBy('2025-03-03', '23:01')).toEqual(['03'])
   expect(await daysReportedBy('2025-03-04', '22:00')).toEqual(['03'])
   expect(await daysReportedBy('2025-03-04', '23:01')).toEqual(['03', '04'])
 
-  const bin = (at: Date | null) =>
+  const setDeletedAt = (at: Date | null) =>
     run(
       sql`update business set deleted_at = ${at} where id = (select business_id from shop where id = ${shop.id})`,
     )
-  await bin(new Date())
+  await setDeletedAt(new Date())
   expect(await daysReportedBy('2025-03-05', '23:01')).toEqual(['03', '04'])
-  await bin(null)
+  await setDeletedAt(null)
   expect(await daysReportedBy('2025-03-06', '23:01')).toEqual(['03', '04', '06'])
 
   // A report that is sent after midnight covers the day before.
-  await wish(owner, { owner_daily_report_whatsapp: true, daily_report_time: '01:00' })
+  await saveMessageSettings(owner, { owner_daily_report_whatsapp: true, daily_report_time: '01:00' })
   await daysReportedBy('2025-03-07', '01:01')
   expect(await daysReportedBy('2025-03-08', '01:01')).toEqual(['03', '04', '06', '07'])
-  await wish(owner, {})
+  await saveMessageSettings(owner, {})
   expect(await daysReportedBy('2025-03-09', '23:30')).toHaveLength(4)
 })
 
@@ -375,7 +382,7 @@ test('a server that starts with its clock in 2015 sends no daily report for that
   onTestFinished(() => warning.mockRestore())
   const { owner } = await startShop()
   await travelTo('2025-03-20', '12:00')
-  await wish(owner, { owner_daily_report_whatsapp: true })
+  await saveMessageSettings(owner, { owner_daily_report_whatsapp: true })
   await sellTo(owner)
 
   await travelTo('2015-01-01', '05:00')
@@ -392,7 +399,7 @@ test('a reminder is sent when a khata has been unpaid for the set number of days
   const { owner } = await startShop()
   await travelTo('2025-03-01', '12:00')
   await sellTo(owner)
-  await wish(owner, { customer_reminder_whatsapp: true, reminder_after_days: 3 })
+  await saveMessageSettings(owner, { customer_reminder_whatsapp: true, reminder_after_days: 3 })
   const sentUpTo = []
   for (const day of [2, 3, 4, 4, 5, 6, 7]) {
     await travelTo(`2025-03-0${day}`, '11:05')
@@ -407,7 +414,7 @@ test('a customer gets at most one reminder a day for all his due loans, installm
   const server = await startServer()
   const { owner } = await startShop()
   await travelTo('2025-03-01', '12:00')
-  await wish(owner, { customer_reminder_whatsapp: true, reminder_after_days: 3 })
+  await saveMessageSettings(owner, { customer_reminder_whatsapp: true, reminder_after_days: 3 })
   const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
   const money = { party_id, direction: 'out', amount: 10_000, purpose: 'lending' }
   await expectOk(owner.post('/payments', { ...money, due_date: '2025-03-04' }))
@@ -446,7 +453,7 @@ test("the owner can send today's report immediately, and a second request sends 
   expect(
     (await shop.owner.put('/notifications/settings', { owner_email: 'a@b.example, c@d.example' })).status,
   ).toBe(422)
-  await wish(shop.owner, { owner_daily_report_email: true })
+  await saveMessageSettings(shop.owner, { owner_daily_report_email: true })
   const [first, second] = [await server.reportNow(shop), await server.reportNow(shop)]
   expect(first.body).toMatchObject({ channel: 'whatsapp', status: 'sent', link: null })
   expect([second.body.id, gateway.texts.length, mails.length]).toEqual([first.body.id, 1, 1])
@@ -457,14 +464,14 @@ test("reports, reminders and retries aren't delayed after the server's clock was
   const { owner } = await startShop()
   await travelTo('2027-03-01', '12:00')
   await sellTo(owner)
-  await wish(owner, {
+  await saveMessageSettings(owner, {
     customer_on_sale_whatsapp: true,
     customer_reminder_whatsapp: true,
     owner_daily_report_whatsapp: true,
     reminder_after_days: 3,
   })
   const server = await startServer()
-  const heard = async (day: string, clock: string) => {
+  const runDueAt = async (day: string, clock: string) => {
     await travelTo(day, clock)
     gateway.texts = []
     await server.runDue()
@@ -480,16 +487,16 @@ test("reports, reminders and retries aren't delayed after the server's clock was
   await travelTo('2027-03-01', '12:01')
   await expectOk(owner.post('/shops/current/clock'))
   await repairSchedule()
-  expect(await heard('2027-03-01', '12:02')).toContain('your bill')
-  expect(await heard('2027-03-01', '21:31')).toEqual(['hisaab of 01-03-2027'])
-  expect(await heard('2027-03-02', '21:31')).toEqual(['hisaab of 02-03-2027'])
-  expect(await heard('2027-03-04', '11:01')).toEqual(['hisaab of 03-03-2027', 'your khata'])
+  expect(await runDueAt('2027-03-01', '12:02')).toContain('your bill')
+  expect(await runDueAt('2027-03-01', '21:31')).toEqual(['hisaab of 01-03-2027'])
+  expect(await runDueAt('2027-03-02', '21:31')).toEqual(['hisaab of 02-03-2027'])
+  expect(await runDueAt('2027-03-04', '11:01')).toEqual(['hisaab of 03-03-2027', 'your khata'])
 
   // If the clock was only a few hours ahead, the report of half a day must not replace that of the whole day.
   const halfADay = 'hisaab of 12-04-2027'
-  expect(await heard('2027-04-12', '22:00')).toContain(halfADay)
+  expect(await runDueAt('2027-04-12', '22:00')).toContain(halfADay)
   await travelTo('2027-04-12', '17:00')
   await repairSchedule()
-  expect(await heard('2027-04-12', '17:01')).not.toContain(halfADay)
-  expect(await heard('2027-04-12', '21:31')).toContain(halfADay)
+  expect(await runDueAt('2027-04-12', '17:01')).not.toContain(halfADay)
+  expect(await runDueAt('2027-04-12', '21:31')).toContain(halfADay)
 })

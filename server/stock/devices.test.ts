@@ -168,11 +168,11 @@ test('sellers, buyers, box items and histories of phones on the same bill are no
   })
 
   const read = async (unit: string) => {
-    const { body: is } = await owner.get(`/devices/${unit}`)
+    const { body: device } = await owner.get(`/devices/${unit}`)
     const { body: history } = await owner.get(`/devices/${unit}/history`)
     return [
-      ...[is.status, is.cost_price, is.asking_price],
-      ...[is.source_party_name, is.reserved_party_name, is.current_party_name],
+      ...[device.status, device.cost_price, device.asking_price],
+      ...[device.source_party_name, device.reserved_party_name, device.current_party_name],
       history.map((line: DeviceHistoryEntry) => [line.type, line.user_name, line.party_name].join(' ')),
     ]
   }

@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { labChargesSql } from '../repairs/repair-sql.ts'
 import { testApp } from './shop.ts'
-import { listStockFaults, listWrongLots } from './stock-books.ts'
+import { listStockErrors, listWrongLots } from './stock-books.ts'
 
 /**
  * Fails if the books of a shop contain an error. Each entry must balance, stored balances must match the ledger, each khata must
@@ -76,7 +76,7 @@ export async function checkBooks(shop: string) {
       where coalesce(booked.paisa, 0) <> coalesce(held.paisa, 0)`)
     expect(wrongSuspense).toEqual([])
     expect(wrongPayments).toEqual([])
-    expect(await listStockFaults(tx, shop)).toEqual([])
+    expect(await listStockErrors(tx, shop)).toEqual([])
     expect(await listWrongLots(tx, shop)).toEqual([])
     expect({
       unbalancedEntries,

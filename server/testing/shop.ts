@@ -202,7 +202,7 @@ export async function signInAs(user: string, shop: string): Promise<TestUser> {
 }
 
 /** Creates a user of the provider's staff and signs him in. He belongs to no shop, so a request must name one. */
-export async function startProvider(): Promise<TestUser> {
+export async function signInProvider(): Promise<TestUser> {
   const { database } = await testApp()
   return database.transaction(async (tx) => {
     const id = await saveProvider(tx, { name: 'Support', phone: newPhoneNumber(), password_hash: 'none' })

@@ -2,7 +2,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { isOwnedByShopSql } from '../stock/unit-sql.ts'
 
 /** Lists every unit, item and bill whose figures differ from the ledger or from its own history. */
-export const listStockFaults = (tx: Transaction, shop: string) =>
+export const listStockErrors = (tx: Transaction, shop: string) =>
   tx.list(sql`
     with booked as (
       select coalesce(device_id, item_id) as id, sum(debit_paisa - credit_paisa) as paisa

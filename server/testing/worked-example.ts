@@ -16,7 +16,7 @@ import {
 } from './goods.ts'
 import { startShop, testApp } from './shop.ts'
 
-export const days = ['2025-03-03', '2025-03-04', '2025-03-05', '2025-03-06'] as const
+export const exampleDays = ['2025-03-03', '2025-03-04', '2025-03-05', '2025-03-06'] as const
 
 /** Sets the clock to a time in the shop until the test ends. Users stay signed in. */
 export async function travelTo(day: string, time = '10:00') {
@@ -49,7 +49,7 @@ export async function setClock(day: string, time = '10:00') {
  *   stock              121,500     1,050    40,750
  */
 export async function startWorkedExample() {
-  await travelTo(days[0])
+  await travelTo(exampleDays[0])
   const shop = await startShop()
   const { owner } = shop
   const [galla, bank] = await expectOk<[CashAccount, CashAccount]>(owner.get('/ledger/accounts'))
@@ -93,7 +93,7 @@ export async function startWorkedExample() {
 
   const bills = { ali: '', walkIn: '', sana: '' }
   async function secondDay() {
-    await travelTo(days[1])
+    await travelTo(exampleDays[1])
     const saleToAli = await sell(owner, {
       party_id: ali.id,
       devices: [unitLine(b, 48_000)],
@@ -124,7 +124,7 @@ export async function startWorkedExample() {
   }
 
   async function thirdDay() {
-    await travelTo(days[2])
+    await travelTo(exampleDays[2])
     const { lines } = await expectOk<Sale>(owner.get(`/sales/${bills.ali}`))
     const returnRequest = {
       invoice_id: bills.ali,
@@ -161,7 +161,7 @@ export async function startWorkedExample() {
   }
 
   async function fourthDay() {
-    await travelTo(days[3])
+    await travelTo(exampleDays[3])
     await expectOk(owner.post(`/sales/${bills.sana}/void`, { reason: 'Entered twice' }))
   }
 

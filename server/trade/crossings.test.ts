@@ -18,7 +18,7 @@ import {
   unitLine,
 } from '../testing/goods.ts'
 import { startShop, testApp } from '../testing/shop.ts'
-import { days, travelTo } from '../testing/worked-example.ts'
+import { exampleDays, travelTo } from '../testing/worked-example.ts'
 
 /* Tests of documents that affect each other: sales, purchases, returns, exchanges, transfers. */
 
@@ -38,18 +38,18 @@ async function moneyByDay(shop: string) {
 }
 
 test.each([
-  { paid: 30_000, money: [`${days[0]} cash -10000`, `${days[1]} easypaisa -20000`] },
-  { paid: 25_000, money: [`${days[0]} cash -10000`, `${days[1]} easypaisa -15000`] },
-  { paid: 4_000, money: [`${days[0]} cash -10000`, `${days[1]} cash 6000`] },
+  { paid: 30_000, money: [`${exampleDays[0]} cash -10000`, `${exampleDays[1]} easypaisa -20000`] },
+  { paid: 25_000, money: [`${exampleDays[0]} cash -10000`, `${exampleDays[1]} easypaisa -15000`] },
+  { paid: 4_000, money: [`${exampleDays[0]} cash -10000`, `${exampleDays[1]} cash 6000`] },
 ])(
   'changing the paid amount of a purchase to $paid leaves the cash of a closed day unchanged',
   async (edit) => {
-    await travelTo(days[0])
+    await travelTo(exampleDays[0])
     const { id, owner } = await startShop()
     const devices = [await phoneLine(40_000)]
     const bill = await buy(owner, { devices, paid: 10_000 })
     await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
-    await travelTo(days[1])
+    await travelTo(exampleDays[1])
     await expectOk(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 30_000, payment: easypaisa, reason }))
     const again = { kind: 'supplier', party_id: bill.party_id, devices, paid: edit.paid, reason }
     await expectOk(owner.post(`/purchases/${bill.id}/replace`, again))
@@ -61,17 +61,17 @@ test.each([
 test('pieces reserved for a customer are reserved again if his bill is deleted or edited to fewer pieces', async () => {
   const { id, owner, ali, cable } = await startStockedShop()
   await expectOk(owner.post(`/accessories/${cable.id}/reserve`, { party_id: ali.id, qty: 4 }))
-  const free = async () =>
+  const readFreePieces = async () =>
     /\b(\d+)\b/.exec(
       (await owner.post('/sales', aSale({ misc: [itemLine(cable, 11, 300)] }))).body.error.message_en,
     )?.[1]
-  const his = (qty: number) => aSale({ party_id: ali.id, misc: [itemLine(cable, qty, 300)] })
-  const sale = await sell(owner, his(5))
-  expect(await free()).toBe('5')
-  const edited = await expectOk<Sale>(owner.post(`/sales/${sale.id}/replace`, { ...his(1), reason }))
-  expect(await free()).toBe('6')
+  const saleToAli = (qty: number) => aSale({ party_id: ali.id, misc: [itemLine(cable, qty, 300)] })
+  const sale = await sell(owner, saleToAli(5))
+  expect(await readFreePieces()).toBe('5')
+  const edited = await expectOk<Sale>(owner.post(`/sales/${sale.id}/replace`, { ...saleToAli(1), reason }))
+  expect(await readFreePieces()).toBe('6')
   await expectOk(owner.post(`/sales/${edited.id}/void`, { reason }))
-  expect(await free()).toBe('6')
+  expect(await readFreePieces()).toBe('6')
   await checkBooks(id)
 })
 
@@ -145,19 +145,19 @@ test('a sale can’t be deleted, edited or returned while another branch has bou
   const sale = await sell(owner, { devices: [unitLine(phone, 45_000)] })
   const bought = await buy(branch.owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
   const again = await sell(branch.owner, { devices: [unitLine({ id: bought.lines[0]!.device_id! }, 44_000)] })
-  const takeBack = () => owner.post(`/sales/${sale.id}/void`, { reason })
-  const instead = aSale({ devices: [unitLine(await enterPhone(owner), 45_000)] })
+  const deleteSale = () => owner.post(`/sales/${sale.id}/void`, { reason })
+  const otherSale = aSale({ devices: [unitLine(await enterPhone(owner), 45_000)] })
   const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
-  const everyWay = async () => [
-    (await takeBack()).code,
-    (await owner.post(`/sales/${sale.id}/replace`, { ...instead, reason })).code,
+  const tryEveryChange = async () => [
+    (await deleteSale()).code,
+    (await owner.post(`/sales/${sale.id}/replace`, { ...otherSale, reason })).code,
     (await owner.post('/returns/sale', back)).code,
   ]
-  expect(new Set(await everyWay())).toEqual(new Set(['sold_by_branch']))
+  expect(new Set(await tryEveryChange())).toEqual(new Set(['sold_by_branch']))
   await expectOk(branch.owner.post(`/sales/${again.id}/void`, { reason }))
-  expect(new Set(await everyWay())).toEqual(new Set(['stands_in_branch']))
+  expect(new Set(await tryEveryChange())).toEqual(new Set(['stands_in_branch']))
   await expectOk(branch.owner.post(`/purchases/${bought.id}/void`, { reason }))
-  await expectOk(takeBack())
+  await expectOk(deleteSale())
 })
 
 test('the bill of a phone sold from amanat can be edited', async () => {
@@ -202,15 +202,15 @@ test('a unit’s cost can be corrected, and its purchase returned, after a trans
 test('after a partial return, cost and payment of a purchase can only be corrected for the remaining goods', async () => {
   const { id, owner } = await startShop()
   const bill = await buy(owner, { devices: [await phoneLine(40_000), await phoneLine(30_000)], paid: 10_000 })
-  const [kept, gone] = bill.lines
+  const [remainingLine, returnedLine] = bill.lines
   const back = await expectOk<{ id: string }>(
-    owner.post('/returns/purchase', { purchase_id: bill.id, line_ids: [gone!.id] }),
+    owner.post('/returns/purchase', { purchase_id: bill.id, line_ids: [returnedLine!.id] }),
   )
   const price = (device_id: unknown, cost: number) =>
     owner.post('/purchases/cost', { device_id, cost, mode: 'khata', reason })
   const pay = (paid_now: number) => owner.post(`/purchases/${bill.id}/paid`, { paid_now, reason })
-  expect((await price(gone!.device_id, 31_000)).code).toBe('unit_not_free')
-  await expectOk(price(kept!.device_id, 38_000))
+  expect((await price(returnedLine!.device_id, 31_000)).code).toBe('unit_not_free')
+  await expectOk(price(remainingLine!.device_id, 38_000))
   expect((await pay(38_001)).code).toBe('paid_above_total')
   await expectOk(pay(38_000))
   expect(await readLedger(id)).toEqual({ inventory: 38_000, cash: -38_000 })
@@ -263,28 +263,28 @@ test('if two tills sell, lend, reserve or transfer the same goods at the same ti
   const { owner } = shop
   const branch = await shop.openBranch()
   const people = [await addParty(owner, 'Ali'), await addParty(owner, 'Sana')]
-  type Way = (goods: { id: string; name: string }, party_id: string) => ReturnType<typeof owner.post>
+  type Action = (goods: { id: string; name: string }, party_id: string) => ReturnType<typeof owner.post>
   const send = (goods: object) => owner.post('/transfers', { to_shop_id: branch.id, ...goods })
-  const ofUnit: Way[] = [
+  const unitActions: Action[] = [
     (unit, party_id) => owner.post('/sales', aSale({ party_id, devices: [unitLine(unit, 45_000)] })),
     ({ id }, party_id) => owner.post('/loans', { device_id: id, party_id }),
     ({ id }, party_id) => owner.post(`/devices/${id}/reserve`, { party_id }),
     ({ id }) => send({ devices: [id] }),
   ]
-  const ofPiece: Way[] = [
+  const itemActions: Action[] = [
     (item, party_id) => owner.post('/sales', aSale({ party_id, misc: [itemLine(item, 1, 300)] })),
     ({ id }, party_id) => owner.post(`/accessories/${id}/reserve`, { party_id, qty: 1 }),
     ({ id }) => send({ items: [{ id, qty: 1 }] }),
   ]
-  for (const ways of [ofUnit, ofPiece])
-    for (const first of ways)
-      for (const second of ways) {
-        const name = `Cable ${ways.indexOf(first)}${ways.indexOf(second)}`
-        const { id } = await (ways === ofUnit
+  for (const actions of [unitActions, itemActions])
+    for (const first of actions)
+      for (const second of actions) {
+        const name = `Cable ${actions.indexOf(first)}${actions.indexOf(second)}`
+        const { id } = await (actions === unitActions
           ? enterPhone(owner)
           : enterItem(owner, { name, opening_qty: 1 }))
         const answers = await Promise.all(
-          [first, second].map((way, till) => way({ id, name }, people[till]!.id)),
+          [first, second].map((action, till) => action({ id, name }, people[till]!.id)),
         )
         const refused = answers.filter(({ status }) => status >= 300)
         expect(refused, `${first} ${second}`).toMatchObject([

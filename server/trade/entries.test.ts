@@ -76,7 +76,7 @@ test('the journal entry of a purchase credits the money accounts for payments, a
     goodsLines: goodsEntryLines('in', [phone], cables(300)),
     reason: 'stock_now',
   } as const
-  const payings = [
+  const twoPayments = [
     { cash: 'drawer', paisa: 300 },
     { cash: 'bank', paisa: 1000 },
   ]
@@ -85,7 +85,7 @@ test('the journal entry of a purchase credits the money accounts for payments, a
     ...stock,
     party: -40_300,
   })
-  expect(sumUp(purchaseEntryLines({ ...purchase, accountPayments: payings }))).toEqual({
+  expect(sumUp(purchaseEntryLines({ ...purchase, accountPayments: twoPayments }))).toEqual({
     ...stock,
     party: -39_000,
     cash: -1300,

@@ -12,7 +12,7 @@ beforeEach(async () => {
   await database.transaction((tx) => tx.run(sql`delete from later_job`))
 })
 
-async function openOn(day: Day) {
+async function startShopOn(day: Day) {
   await travelTo(day, '09:00')
   const { owner } = await startShop()
   await expectOk(owner.put('/notifications/settings', { customer_reminder_whatsapp: true }))
@@ -20,7 +20,7 @@ async function openOn(day: Day) {
 }
 
 /** Sells a phone for 45,000 to a new customer, who pays 15,000 of it unless `sale` says otherwise. */
-async function owe(owner: TestUser, name: string, sale: Partial<SaleRequest>) {
+async function sellOnUdhaar(owner: TestUser, name: string, sale: Partial<SaleRequest>) {
   const { id: party_id } = await addParty(owner, name, {
     phone: `0300${name.length}${name.charCodeAt(0)}0000`.slice(0, 11),
   })
@@ -29,7 +29,7 @@ async function owe(owner: TestUser, name: string, sale: Partial<SaleRequest>) {
 }
 
 /** Sends the reminders of a day at 11:05. Returns each as its date, the customer's name and the phrases that show its kind. */
-async function lettersOf(owner: TestUser, day: Day) {
+async function sendReminders(owner: TestUser, day: Day) {
   await travelTo(day, '11:05')
   await (await testApp()).app.jobs.runDueJobs()
   const waiting = (await expectOk<NotificationMessage[]>(owner.get('/notifications'))).filter(
@@ -41,10 +41,10 @@ async function lettersOf(owner: TestUser, day: Day) {
 }
 
 test('reminders to all debtors skip amounts that aren’t due yet, but a selected customer is still reminded', async () => {
-  const owner = await openOn('2031-01-10')
-  const ali = await owe(owner, 'Ali', { due_date: '2031-02-10' })
-  await owe(owner, 'Sana', { installments: { months: 3, first_due: '2031-01-24' } })
-  await owe(owner, 'Zain', {})
+  const owner = await startShopOn('2031-01-10')
+  const ali = await sellOnUdhaar(owner, 'Ali', { due_date: '2031-02-10' })
+  await sellOnUdhaar(owner, 'Sana', { installments: { months: 3, first_due: '2031-01-24' } })
+  await sellOnUdhaar(owner, 'Zain', {})
 
   const rows = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
   expect(Object.fromEntries(rows.map((row) => [row.name, [row.balance, row.due, row.due_on]]))).toEqual({
@@ -64,7 +64,7 @@ test('reminders to all debtors skip amounts that aren’t due yet, but a selecte
 
   const letters = []
   for (let day = '2031-01-11'; day <= '2031-02-12'; day = addDays(day, 1))
-    letters.push(...(await lettersOf(owner, day)).filter((letter) => !letter.includes('Zain')))
+    letters.push(...(await sendReminders(owner, day)).filter((letter) => !letter.includes('Zain')))
   expect(letters).toEqual([
     '01-23 Sana due on',
     ...['01-26', '01-29', '02-01', '02-04', '02-07', '02-10'].map((day) => `${day} Sana is late`),
@@ -73,12 +73,12 @@ test('reminders to all debtors skip amounts that aren’t due yet, but a selecte
 })
 
 test('an installment reminder includes other udhaar, and is sent on the due day if the server was off the day before', async () => {
-  const owner = await openOn('2031-03-01')
-  const party_id = await owe(owner, 'Sana', { installments: { months: 3, first_due: '2031-03-20' } })
+  const owner = await startShopOn('2031-03-01')
+  const party_id = await sellOnUdhaar(owner, 'Sana', { installments: { months: 3, first_due: '2031-03-20' } })
   await sell(owner, { party_id, devices: [unitLine(await enterPhone(owner), 60_000)], paid: 0 })
-  expect(await lettersOf(owner, '2031-03-08')).toEqual(['03-08 Sana on your khata'])
-  expect(await lettersOf(owner, '2031-03-20')).toEqual(['03-20 Sana due on on your khata'])
-  expect(await lettersOf(owner, '2031-03-23')).toEqual(['03-23 Sana is late on your khata'])
+  expect(await sendReminders(owner, '2031-03-08')).toEqual(['03-08 Sana on your khata'])
+  expect(await sendReminders(owner, '2031-03-20')).toEqual(['03-20 Sana due on on your khata'])
+  expect(await sendReminders(owner, '2031-03-23')).toEqual(['03-23 Sana is late on your khata'])
 })
 
 const cover = { misc: [{ description: 'Cover', qty: 1, unit_price: 2_000 }], paid: 0 }
@@ -89,8 +89,8 @@ test.each<{ story: string; phone: Partial<SaleRequest> }>([
 ])(
   'a customer isn’t reminded of a debt that he has paid, even if he still owes for a phone $story',
   async ({ phone }) => {
-    const owner = await openOn('2031-01-10')
-    const party_id = await owe(owner, 'Ali', phone)
+    const owner = await startShopOn('2031-01-10')
+    const party_id = await sellOnUdhaar(owner, 'Ali', phone)
     const pay = (amount: number, more = {}) =>
       expectOk(owner.post('/payments', { party_id, direction: 'in', amount, ...more }))
     await travelTo('2031-03-01', '12:00')
@@ -98,14 +98,14 @@ test.each<{ story: string; phone: Partial<SaleRequest> }>([
     await travelTo('2031-03-02', '12:00')
     await pay(2_000)
     expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ status: 'paid', balance_due: 0 })
-    expect(await lettersOf(owner, '2031-03-10')).toEqual([])
+    expect(await sendReminders(owner, '2031-03-10')).toEqual([])
 
     const loan = { purpose: 'lending', due_date: '2031-03-15' }
     await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, ...loan }))
     await travelTo('2031-03-15', '12:00')
     await pay(5_000)
     expect((await owner.get(`/payments/lending/${party_id}`)).body).toMatchObject({ lending: 0, due: null })
-    expect(await lettersOf(owner, '2031-03-17')).toEqual([])
+    expect(await sendReminders(owner, '2031-03-17')).toEqual([])
     // Nothing else is due, so this payment goes to the phone.
     await pay(1_000)
     expect((await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]).toMatchObject({
@@ -117,8 +117,8 @@ test.each<{ story: string; phone: Partial<SaleRequest> }>([
 )
 
 test('a customer isn’t reminded of a debt that he has paid, even if an advance has covered an older bill', async () => {
-  const owner = await openOn('2031-01-10')
-  const party_id = await owe(owner, 'Ali', {})
+  const owner = await startShopOn('2031-01-10')
+  const party_id = await sellOnUdhaar(owner, 'Ali', {})
   await sell(owner, { party_id, ...cover, due_date: '2031-05-10' })
   const { id } = await sell(owner, { party_id, ...cover })
   const pay = (amount: number, more = {}) =>
@@ -131,8 +131,8 @@ test('a customer isn’t reminded of a debt that he has paid, even if an advance
 })
 
 test('a customer isn’t reminded of a debt that he has paid, even if the shop owed him more at that time', async () => {
-  const owner = await openOn('2031-01-10')
-  const party_id = await owe(owner, 'Ali', { due_date: '2031-05-10' })
+  const owner = await startShopOn('2031-01-10')
+  const party_id = await sellOnUdhaar(owner, 'Ali', { due_date: '2031-05-10' })
   await sell(owner, { party_id, ...cover })
   await buy(owner, { party_id, devices: [await phoneLine(40_000)] })
   await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 2_000 }))
@@ -142,8 +142,8 @@ test('a customer isn’t reminded of a debt that he has paid, even if the shop o
 })
 
 test('a customer isn’t reminded of a debt that he has paid, even if he had len-den and the shop owed him for goods', async () => {
-  const owner = await openOn('2031-01-10')
-  const party_id = await owe(owner, 'Ali', { installments: { months: 3, first_due: '2031-01-10' } })
+  const owner = await startShopOn('2031-01-10')
+  const party_id = await sellOnUdhaar(owner, 'Ali', { installments: { months: 3, first_due: '2031-01-10' } })
   await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, purpose: 'lending' }))
   await buy(owner, { party_id, devices: [await phoneLine(3_000)] })
   const readDue = async () => (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]!.due
@@ -156,8 +156,8 @@ test('a customer isn’t reminded of a debt that he has paid, even if he had len
 })
 
 test('a reminder asks for the late and the due installment together, and for nothing after both are paid', async () => {
-  const owner = await openOn('2031-02-10')
-  const party_id = await owe(owner, 'Ali', { installments: { months: 3, first_due: '2031-01-10' } })
+  const owner = await startShopOn('2031-02-10')
+  const party_id = await sellOnUdhaar(owner, 'Ali', { installments: { months: 3, first_due: '2031-01-10' } })
   const readDue = async () => (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]!.due
   expect(await readDue()).toBe(20_000)
   const [message] = await expectOk<NotificationMessage[]>(
@@ -171,7 +171,7 @@ test('a reminder asks for the late and the due installment together, and for not
 })
 
 test('no reminder asks a supplier for an advance that the shop paid him, or anybody for less than a rupee', async () => {
-  const owner = await openOn('2031-01-10')
+  const owner = await startShopOn('2031-01-10')
   const { id: party_id } = await addParty(owner, 'Hamza', { kinds: ['supplier'] })
   const readRow = async () => (await expectOk<ReminderRow[]>(owner.get('/notifications/reminders')))[0]
   const pay = (direction: string, amount: number) =>
@@ -187,7 +187,7 @@ test('no reminder asks a supplier for an advance that the shop paid him, or anyb
 })
 
 test('a reminder asks a customer for money that the shop gave him, even if he is also a supplier', async () => {
-  const owner = await openOn('2031-01-10')
+  const owner = await startShopOn('2031-01-10')
   const { id: party_id } = await addParty(owner, 'Ali', { kinds: ['customer', 'supplier'] })
   const pay = (direction: string) => expectOk(owner.post('/payments', { party_id, direction, amount: 5_000 }))
   const readDue = async () =>
@@ -200,9 +200,9 @@ test('a reminder asks a customer for money that the shop gave him, even if he is
 })
 
 test('a reminder subtracts what the shop owes the customer, and asks only for due amounts', async () => {
-  const owner = await openOn('2031-01-10')
+  const owner = await startShopOn('2031-01-10')
   const installments = { months: 3, first_due: '2031-02-10' }
-  const party_id = await owe(owner, 'Ali', { installments })
+  const party_id = await sellOnUdhaar(owner, 'Ali', { installments })
   const loan = { purpose: 'lending', due_date: '2031-01-20' }
   await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 5_000, ...loan }))
   await buy(owner, { party_id, devices: [await phoneLine(8_000)] })
@@ -216,7 +216,9 @@ test('a reminder subtracts what the shop owes the customer, and asks only for du
     /Rs\. 2,000 is late, since 10-02-2031. In all Rs\. 22,000 is left.*Rs\. 5,000/s,
   )
 
-  const sana = await owe(owner, 'Sana', { installments: { ...installments, first_due: '2031-05-10' } })
+  const sana = await sellOnUdhaar(owner, 'Sana', {
+    installments: { ...installments, first_due: '2031-05-10' },
+  })
   await sell(owner, { party_id: sana, ...cover })
   await buy(owner, { party_id: sana, devices: [await phoneLine(8_000)] })
   const rows = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
@@ -224,7 +226,7 @@ test('a reminder subtracts what the shop owes the customer, and asks only for du
 })
 
 test('a customer whose bills are covered by the shop’s debt to him is still reminded of len-den', async () => {
-  const owner = await openOn('2031-01-10')
+  const owner = await startShopOn('2031-01-10')
   const installments = { months: 3, first_due: '2031-02-10' }
   const look = async (party_id: string) => {
     const rows = await expectOk<ReminderRow[]>(owner.get('/notifications/reminders'))
@@ -233,7 +235,7 @@ test('a customer whose bills are covered by the shop’s debt to him is still re
   const remind = (party_id: string) => owner.post('/notifications/reminders', { party_ids: [party_id] })
 
   for (const [name, phone] of Object.entries({ Ali: { installments }, Zain: { due_date: '2031-02-10' } })) {
-    const party_id = await owe(owner, name, phone)
+    const party_id = await sellOnUdhaar(owner, name, phone)
     await expectOk(
       owner.post('/payments', { party_id, direction: 'out', amount: 10_000, purpose: 'lending' }),
     )
@@ -243,7 +245,7 @@ test('a customer whose bills are covered by the shop’s debt to him is still re
   }
 
   // Sana owes 30,000 in installments and 24,000 on udhaar. Her phone pays 30,000 of the older debt: the installments.
-  const sana = await owe(owner, 'Sana', { installments })
+  const sana = await sellOnUdhaar(owner, 'Sana', { installments })
   await travelTo('2031-01-11')
   const phone = await enterPhone(owner)
   const { id } = await sell(owner, { party_id: sana, devices: [unitLine(phone, 45_000)], paid: 21_000 })
@@ -252,7 +254,7 @@ test('a customer whose bills are covered by the shop’s debt to him is still re
   expect((await owner.get(`/sales/${id}`)).body).toMatchObject({ balance_due: 24_000, held: 0 })
   expect((await owner.get('/installments')).body).toEqual([])
 
-  const omar = await owe(owner, 'Omar', { due_date: '2031-01-20' })
+  const omar = await sellOnUdhaar(owner, 'Omar', { due_date: '2031-01-20' })
   await sell(owner, { party_id: omar, ...cover, due_date: '2031-03-10' })
   await buy(owner, { party_id: omar, devices: [await phoneLine(30_000)] })
   expect(await look(omar)).toMatchObject({ due: 0, due_on: '2031-03-10' })

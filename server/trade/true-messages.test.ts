@@ -93,19 +93,19 @@ test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
 ])(
   '%s cancels the reminder, whether the reminder is waiting, being sent or about to be retried',
   async (_, path, settle) => {
-    const waits = await startWithDebtor(path)
-    expect(await waiting(waits.owner)).toHaveLength(1)
-    await settle(waits)
+    const waitingDebtor = await startWithDebtor(path)
+    expect(await waiting(waitingDebtor.owner)).toHaveLength(1)
+    await settle(waitingDebtor)
     await at('2031-03-03', '12:01')
-    expect([gateway.texts, await waiting(waits.owner)]).toEqual([[], []])
+    expect([gateway.texts, await waiting(waitingDebtor.owner)]).toEqual([[], []])
 
-    const isTried = await startWithDebtor(path)
+    const retriedDebtor = await startWithDebtor(path)
     gateway.state = 'gone'
-    gateway.beforeAnswer = () => settle(isTried)
+    gateway.beforeAnswer = () => settle(retriedDebtor)
     await at('2031-03-03', '12:02')
     Object.assign(gateway, { state: 'well', meanwhile: undefined })
     await at('2031-03-03', '12:10')
-    expect([gateway.texts, await waiting(isTried.owner)]).toEqual([[], []])
+    expect([gateway.texts, await waiting(retriedDebtor.owner)]).toEqual([[], []])
   },
 )
 
@@ -194,28 +194,29 @@ test('a waiting bill message leaves out returned phones, and isn’t sent to the
     expectOk<{ id: string }>(
       owner.post('/returns/sale', { invoice_id: id, line_ids: [line.id], settlement: 'credit' }),
     )
-  const ends = async () => (await waiting(owner)).map(({ body }) => body.match(/Total.*/s)?.[0]).sort()
+  const readMessageEnds = async () =>
+    (await waiting(owner)).map(({ body }) => body.match(/Total.*/s)?.[0]).sort()
   const toOwner = 'Total: Rs. 93,000\nLeft to pay: Rs. 93,000\nCustomer: Sana\nBy: salesman'
   const back = await takeBack(lines[0]!)
-  expect(await ends()).toEqual([
+  expect(await readMessageEnds()).toEqual([
     expect.stringMatching(/^Total: Rs. 47,000\nLeft to pay: Rs. 47,000\nThank you/),
     toOwner,
   ])
   await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Kept' }))
-  expect(await ends()).toEqual([
+  expect(await readMessageEnds()).toEqual([
     toOwner,
     expect.stringMatching(/^Total: Rs. 93,000\nLeft to pay: Rs. 93,000\nThank you/),
   ])
   for (const line of lines) await takeBack(line)
-  expect(await ends()).toEqual([toOwner])
+  expect(await readMessageEnds()).toEqual([toOwner])
 })
 
 test('correcting a party’s phone number redirects its waiting messages, but not those of other parties', async () => {
   await travelTo('2031-03-03', '12:00')
   const { owner } = await startShop()
-  const wishes = { customer_on_sale_whatsapp: true, owner_on_sale_whatsapp: true }
+  const settings = { customer_on_sale_whatsapp: true, owner_on_sale_whatsapp: true }
   const setOwner = (owner_whatsapp: string) =>
-    expectOk(owner.put('/notifications/settings', { ...wishes, owner_whatsapp }))
+    expectOk(owner.put('/notifications/settings', { ...settings, owner_whatsapp }))
   await setOwner('03001112223')
   const wrong = '03214445556'
   const sana = await addParty(owner, 'Sana', { phone: wrong })

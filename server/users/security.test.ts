@@ -5,7 +5,7 @@ import type { LoginSession } from '../../contract/users/security.ts'
 import { sql } from '../core/database/database.ts'
 import { expectOk } from '../testing/goods.ts'
 import { createPasskey } from '../testing/passkey.ts'
-import { newPhoneNumber, sendRequest, startProvider, startShop, testApp } from '../testing/shop.ts'
+import { newPhoneNumber, sendRequest, signInProvider, startShop, testApp } from '../testing/shop.ts'
 import { travelTo } from '../testing/worked-example.ts'
 import { hashToken } from './secrets.ts'
 
@@ -39,7 +39,7 @@ async function startWithHamza() {
 type Shop = Awaited<ReturnType<typeof startWithHamza>>
 
 /** Each method prepares a way to sign in, and returns a function that signs in from a device. */
-const waysIn: Record<
+const signInMethods: Record<
   string,
   (hamza: Shop['hamza']) => Promise<(device: string) => ReturnType<typeof sendRequest>>
 > = {
@@ -97,7 +97,7 @@ async function confirmPhone(phone: string) {
 
 const tenToTwo = { hours_on: true, hours_from: '10:00', hours_to: '02:00' }
 
-describe.each(Object.entries(waysIn))('signing in by %s', (method, getReady) => {
+describe.each(Object.entries(signInMethods))('signing in by %s', (method, getReady) => {
   test('needs the owner’s approval on a new device, and again after he has revoked it', async () => {
     const { owner, hamza, decide } = await startWithHamza()
     const enter = await getReady(hamza)
@@ -196,7 +196,7 @@ test.each<[string, (shop: Shop) => Promise<unknown>]>([
   ],
 ])('if the owner %s, the salesman is signed out and can no longer sign in by fingerprint', async (_, act) => {
   const shop = await startWithHamza()
-  const touch = await waysIn.fingerprint!(shop.hamza)
+  const touch = await signInMethods.fingerprint!(shop.hamza)
   expect(await shop.work()).toBe(200)
   await act(shop)
   expect([await shop.work(), (await shop.refresh()).status]).toEqual([401, 401])
@@ -224,7 +224,7 @@ test('signing out all staff works across branches, and yesterday’s sign-ins ar
 })
 
 test('an owner can’t disable himself or the provider, nor change users and devices of another business', async () => {
-  const [shop, other, provider] = [await startWithHamza(), await startWithHamza(), await startProvider()]
+  const [shop, other, provider] = [await startWithHamza(), await startWithHamza(), await signInProvider()]
   const { owner, hamza } = shop
   await (await testApp()).database.transaction((tx) =>
     tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop.id}, ${provider.id})`),
@@ -261,7 +261,7 @@ test('an owner can’t disable himself or the provider, nor change users and dev
 
 test('a new PIN ends the sign-ins by the old PIN, and a new password invalidates a confirmed reset code', async () => {
   const { hamza, work } = await startWithHamza()
-  const thief = (await (await waysIn.pin!(hamza))(stranger)).body.tokens.access_token
+  const thief = (await (await signInMethods.pin!(hamza))(stranger)).body.tokens.access_token
   expect(await work(thief)).toBe(200)
   await expectOk(sendRequest('/me/pin', { password, pin: '1357' }, { ...hamza.as, method: 'PUT' }))
   expect([await work(thief), await work()]).toEqual([401, 200])

@@ -3,11 +3,16 @@ import { sql } from '../core/database/database.ts'
 import { newPhoneNumber, sendRequest, startShop, testApp } from '../testing/shop.ts'
 import { createShop } from './businesses.ts'
 
-const someone = () => ({ name: 'Hamza', phone: newPhoneNumber(), password: 'hall road 12', role: 'salesman' })
+const newSalesman = () => ({
+  name: 'Hamza',
+  phone: newPhoneNumber(),
+  password: 'hall road 12',
+  role: 'salesman',
+})
 
 test('a user whom the owner adds can sign in with his password or PIN, in that shop and with that role', async () => {
   const { id, owner, hire } = await startShop()
-  const hamza = someone()
+  const hamza = newSalesman()
   const { body } = await owner.post('/staff', { ...hamza, pin: '2468' })
   expect(body).toEqual({
     id: expect.any(String),
@@ -26,8 +31,8 @@ test('a user whom the owner adds can sign in with his password or PIN, in that s
 
   expect((await owner.post('/staff', hamza)).code).toBe('staff_phone_taken')
   expect((await (await startShop()).owner.post('/staff', hamza)).code).toBe('staff_phone_taken')
-  expect((await owner.post('/staff', { ...someone(), role: 'owner' })).status).toBe(422)
-  expect((await (await hire('manager')).post('/staff', someone())).code).toBe('forbidden')
+  expect((await owner.post('/staff', { ...newSalesman(), role: 'owner' })).status).toBe(422)
+  expect((await (await hire('manager')).post('/staff', newSalesman())).code).toBe('forbidden')
 })
 
 test('a user who is added to a second branch keeps his password and role', async () => {
@@ -41,7 +46,7 @@ test('a user who is added to a second branch keeps his password and role', async
     await tx.run(sql`insert into shop_member (shop_id, user_id) values (${opened}, ${owner.id})`)
     return opened
   })
-  const hamza = someone()
+  const hamza = newSalesman()
   await owner.post('/staff', hamza)
   const asked = { ...hamza, password: 'another one', role: 'manager' }
   const added = await owner.post('/staff', asked, { 'x-shop-id': branch })
@@ -53,7 +58,7 @@ test('a user who is added to a second branch keeps his password and role', async
 
 test('a disabled user can’t be added again, and stays disabled when he is added to another branch', async () => {
   const { owner, openBranch } = await startShop()
-  const hamza = someone()
+  const hamza = newSalesman()
   const { body: user } = await owner.post('/staff', hamza)
   await owner.patch(`/staff/${user.id}`, { is_active: false })
   expect((await owner.post('/staff', hamza)).code).toBe('staff_disabled')

@@ -46,9 +46,9 @@ function openForm(options: object = { queue }) {
 function serveSlowly() {
   const answers: (() => void)[] = []
   const requests = mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(undefined))))
-  const answer = async (at: number) => {
-    await vi.waitFor(() => expect(answers.length).toBeGreaterThan(at))
-    answers[at]!()
+  const answer = async (index: number) => {
+    await vi.waitFor(() => expect(answers.length).toBeGreaterThan(index))
+    answers[index]!()
   }
   return { requests, answer }
 }
@@ -103,9 +103,9 @@ test.each([
 ])('after a lost answer, $typed typed in a new form reuses the idempotency key: $isSame', async (again) => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const requests = mockServer({}, () => refusal(500))
-  const lost = openForm()
-  await lost.save({ ...tea(500), approval_pin: '98765' } as ExpenseRequest)
-  lost.close()
+  const unansweredForm = openForm()
+  await unansweredForm.save({ ...tea(500), approval_pin: '98765' } as ExpenseRequest)
+  unansweredForm.close()
   // The device stores only a hash of the entry: neither the PIN nor the category is readable.
   expect(JSON.stringify(localStorage)).not.toMatch(/\b(98765|tea)\b/)
   vi.setSystemTime(Date.now() + again.minutes * 60_000)
@@ -116,9 +116,9 @@ test.each([
 test('an entry retyped after a lost answer is sent as a possible duplicate until the user confirms a new entry', async () => {
   const answers = [refusal(500), refusal(409, 'saved_before', { id: 'a', no: 'EXP-7' })]
   const requests = mockServer({}, () => answers.shift())
-  const lost = openForm({ queue })
-  await lost.save(tea(500))
-  lost.close()
+  const unansweredForm = openForm({ queue })
+  await unansweredForm.save(tea(500))
+  unansweredForm.close()
   const secondForm = openForm({ queue })
   const error = (await secondForm.save(tea(500))) as AlreadySavedError
   expect(error.savedRecord.no).toBe('EXP-7')
@@ -197,25 +197,25 @@ test('two different changes of a record are sent in order, each with its own ide
 })
 
 test('an entry typed again before the reloaded list shows the first one is treated as a duplicate', async () => {
-  const list: (() => void)[] = []
+  const listAnswers: (() => void)[] = []
   const requests = mockServer({
-    'GET /expenses': () => new Promise((resolve) => list.push(() => resolve([]))),
+    'GET /expenses': () => new Promise((resolve) => listAnswers.push(() => resolve([]))),
   })
   const shown = renderHook(() => useShopQuery('/api/v1/expenses').data, {
     wrapper: ({ children }) => <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>,
   })
-  await vi.waitFor(() => expect(list).toHaveLength(1))
-  list[0]!()
+  await vi.waitFor(() => expect(listAnswers).toHaveLength(1))
+  listAnswers[0]!()
   await vi.waitFor(() => expect(shown.result.current).toEqual([]))
   const sent = () => requests.filter(({ method }) => method === 'POST')
   const form = openForm()
   const saving = form.send(tea(500))
-  await vi.waitFor(() => expect(list).toHaveLength(2))
+  await vi.waitFor(() => expect(listAnswers).toHaveLength(2))
   form.close()
   const again = openForm().send(tea(500))
   await expect(again).rejects.toMatchObject({ code: 'saved_before' })
   await act(async () => {
-    list[1]!()
+    listAnswers[1]!()
     await saving
   })
   expect(sent()).toHaveLength(1)
@@ -228,13 +228,13 @@ test('an entry typed again before the reloaded list shows the first one is treat
 
 test('an offline entry is recognized as a duplicate only until its form shows that the entry is queued', async () => {
   mockServer({}, dropConnection)
-  const isKnown: boolean[] = []
+  const hashPresence: boolean[] = []
   const unsubscribe = useOutbox.subscribe(({ queue: [entry] }) => {
-    if (entry) isKnown.push(entry.contentHash !== undefined)
+    if (entry) hashPresence.push(entry.contentHash !== undefined)
   })
   await openForm().save(tea(500))
   unsubscribe()
-  expect([isKnown[0], isKnown.at(-1)]).toEqual([true, false])
+  expect([hashPresence[0], hashPresence.at(-1)]).toEqual([true, false])
 })
 
 test('a refused entry is reported to the user who made it, not to the next user of the device', async () => {
@@ -391,9 +391,9 @@ test('a failed return whose form was closed shows a notice, and typing it again 
 
 test('a write that isn’t listed as a new record gets a new idempotency key when it is typed again', async () => {
   const requests = mockServer({}, () => refusal(500))
-  const lost = openForm({})
-  await lost.save(tea(500))
-  lost.close()
+  const unansweredForm = openForm({})
+  await unansweredForm.save(tea(500))
+  unansweredForm.close()
   await openForm({}).save(tea(500))
   expect(keyOf(requests[1]!)).not.toBe(keyOf(requests[0]!))
 })

@@ -308,7 +308,7 @@ test('a write deleted in one tab stays deleted in all tabs, even if the clock is
     return (await import('./outbox.ts')).useOutbox.getState
   }
   const [one, other] = [await openTab(), await openTab()]
-  const waiting = () => {
+  const readQueuedIds = () => {
     notifyTabs()
     const [here, there] = [one, other].map((tab) => tab().queue.map(({ id }) => id))
     expect(here).toEqual(there)
@@ -318,22 +318,22 @@ test('a write deleted in one tab stays deleted in all tabs, even if the clock is
   const setClock = (hour: number) => vi.setSystemTime(new Date(2027, 0, 1, hour))
   setClock(15)
   for (const id of ['tea', 'rent']) one().put(anItem(id))
-  expect(waiting()).toEqual(['tea', 'rent'])
+  expect(readQueuedIds()).toEqual(['tea', 'rent'])
 
   setClock(14)
   other().remove('tea')
-  expect(waiting()).toEqual(['rent'])
+  expect(readQueuedIds()).toEqual(['rent'])
   // The form of the deleted write is still open, and saves the write again.
   other().put(anItem('tea'))
-  expect(waiting()).toEqual(['rent', 'tea'])
+  expect(readQueuedIds()).toEqual(['rent', 'tea'])
   // The server refuses the write at the same moment. The refusal must not restore the deleted write.
   other().remove('tea')
   one().setError('tea', 'Refused')
-  expect(waiting()).toEqual(['rent'])
+  expect(readQueuedIds()).toEqual(['rent'])
 
   localStorage.clear()
   one().put(anItem('fuel'))
-  expect(waiting()).toEqual(['rent', 'fuel'])
+  expect(readQueuedIds()).toEqual(['rent', 'fuel'])
   vi.useRealTimers()
   vi.resetModules()
 })

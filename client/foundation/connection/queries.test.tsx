@@ -16,7 +16,7 @@ const wrapper = ({ children }: { children: React.ReactNode }) => (
   <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>
 )
 const { id } = aParty()
-const saved = () => localStorage.getItem(cachedAnswersKey)
+const readStoredCache = () => localStorage.getItem(cachedAnswersKey)
 
 beforeEach(() => signIn())
 afterEach(() => {
@@ -162,9 +162,9 @@ test('a list requested before a write but answered after the write is loaded aga
   void refreshShopData()
   unmount()
   await apiPost(parties, { ...newParty, name: 'Zain' })
-  const told = vi.fn()
-  void waitForRefresh().then(told)
-  await waitFor(() => expect(told).toHaveBeenCalled())
+  const onRefreshed = vi.fn()
+  void waitForRefresh().then(onRefreshed)
+  await waitFor(() => expect(onRefreshed).toHaveBeenCalled())
   sendAnswer()
   await waitFor(() => expect(queryCache.isFetching()).toBe(0))
   const again = open()
@@ -184,9 +184,9 @@ test.each([
   { device: 'with storage for only one answer', room: 85_000, waiting: 0, kept: [parties] },
 ])('a device $device caches the answers $kept', ({ room, waiting, kept }) => {
   const { setItem } = Storage.prototype
-  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, place, text) {
-    if (Object.values({ ...this, [place]: text }).join('').length > room) throw new DOMException('full')
-    setItem.call(this, place, text)
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, storageKey, text) {
+    if (Object.values({ ...this, [storageKey]: text }).join('').length > room) throw new DOMException('full')
+    setItem.call(this, storageKey, text)
   })
   const sizes = { audit: 2_000_000, ledger: 60_000, dashboard: 10_000, [parties]: 80_000 }
   for (const [name, size] of Object.entries(sizes)) queryCache.setQueryData(['shop', name], 'x'.repeat(size))
@@ -205,10 +205,10 @@ test.each([
 test('a new release discards the answers that an older release has cached', () => {
   queryCache.setQueryData(['shop', 'purchases'], [{ no: 'PUR-1' }])
   cachePersister.save()
-  localStorage.setItem(cachedAnswersKey, saved()!.replace('queryCache', 'queryCache-of-yesterday'))
+  localStorage.setItem(cachedAnswersKey, readStoredCache()!.replace('queryCache', 'queryCache-of-yesterday'))
   queryCache.clear()
   cachePersister.restore()
-  expect([queryCache.getQueryCache().getAll(), saved()]).toEqual([[], null])
+  expect([queryCache.getQueryCache().getAll(), readStoredCache()]).toEqual([[], null])
 })
 
 test('each branch has its own cached answers, which are shown immediately when the user switches back', async () => {
@@ -243,7 +243,7 @@ test('a search shows the previous results until the new ones arrive, and is not 
   expect(result.current).toBe('as')
   await waitFor(() => expect(result.current).toBe('asif'))
   cachePersister.save()
-  expect(saved()).not.toContain('asif')
+  expect(readStoredCache()).not.toContain('asif')
   act(() => useSession.getState().setActiveShop('other'))
   expect(result.current).toBeUndefined()
 })
@@ -252,12 +252,12 @@ test('a sign-out deletes the cached answers from memory and from the device', ()
   vi.useFakeTimers()
   queryCache.setQueryData(['shop', 'profit'], 90_000)
   vi.advanceTimersByTime(500)
-  expect(saved()).toContain('90000')
+  expect(readStoredCache()).toContain('90000')
 
   queryCache.setQueryData(['shop', 'profit'], 95_000)
   useSession.getState().logout()
   vi.advanceTimersByTime(1_000)
-  expect([saved(), queryCache.getQueryData(['shop', 'profit'])]).toEqual([null, undefined])
+  expect([readStoredCache(), queryCache.getQueryData(['shop', 'profit'])]).toEqual([null, undefined])
 })
 
 test.each([
@@ -268,7 +268,7 @@ test.each([
   vi.useFakeTimers()
   queryCache.setQueryData(['shop', 'profit'], 90_000)
   cachePersister.save()
-  const copy = saved()!
+  const copy = readStoredCache()!
   signIn({ id: user })
   queryCache.clear()
   localStorage.setItem('veltora.cache', copy)

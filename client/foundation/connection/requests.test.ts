@@ -22,16 +22,16 @@ const newTokens = { access_token: 'access 2', refresh_token: 'refresh 2' }
 
 /** Mocks a server for which the first access token has expired. `refresh` is the answer to a token refresh. */
 function serveExpired(refresh: MockAnswers['POST /auth/refresh']) {
-  const ifFresh =
+  const ifTokenIsNew =
     <Answer>(answer: Answer) =>
     ({ headers }: MockRequest) =>
       headers.Authorization === 'Bearer access 2' ? answer : refusal(401, 'signed_out')
   return mockServer({
     'POST /auth/refresh': refresh,
-    'GET /parties': ifFresh([ali]),
-    'POST /parties': ifFresh(ali),
-    'GET /ledger/accounts': ifFresh([]),
-    'POST /files': ifFresh({ path: 'cnic/1.jpg' }),
+    'GET /parties': ifTokenIsNew([ali]),
+    'POST /parties': ifTokenIsNew(ali),
+    'GET /ledger/accounts': ifTokenIsNew([]),
+    'POST /files': ifTokenIsNew({ path: 'cnic/1.jpg' }),
   })
 }
 const paths = (requests: MockRequest[]) => requests.map(({ path }) => path)
@@ -172,13 +172,16 @@ test('the app counts as offline if the server doesn’t answer, and as online af
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 0, code: 'offline' })
   expect(isOnline()).toBe(false)
   const onLine = vi.spyOn(navigator, 'onLine', 'get')
-  for (const [hasNetwork, says] of [
+  for (const [hasNetwork, messagePattern] of [
     [true, /^The server does not answer/],
     [false, /^No internet connection/],
   ] as const) {
     onLine.mockReturnValue(hasNetwork)
     for (const lost of [fileBlobUrl('a.jpg'), uploadFile(new File([''], 'a.jpg'))])
-      await expect(lost).rejects.toMatchObject({ code: 'offline', messageEn: expect.stringMatching(says) })
+      await expect(lost).rejects.toMatchObject({
+        code: 'offline',
+        messageEn: expect.stringMatching(messagePattern),
+      })
   }
   onLine.mockRestore()
   const saved = apiPost(parties, { name: 'Ali', kinds: ['customer'] }, { idempotencyKey: 'key' })
@@ -278,12 +281,12 @@ test.each([
     vi.stubGlobal('fetch', (_: string, { signal }: { signal?: AbortSignal }) => {
       return new Promise((_, reject) => signal?.addEventListener('abort', reject))
     })
-    const asked = vi.fn()
-    ask().catch(asked)
+    const onError = vi.fn()
+    ask().catch(onError)
     await vi.advanceTimersByTimeAsync(seconds * 1_000 - 1)
-    expect(asked).not.toHaveBeenCalled()
+    expect(onError).not.toHaveBeenCalled()
     await vi.advanceTimersByTimeAsync(1)
-    expect(asked).toHaveBeenCalledWith(expect.objectContaining({ code: 'offline' }))
+    expect(onError).toHaveBeenCalledWith(expect.objectContaining({ code: 'offline' }))
     expect(isOnline()).toBe(false)
   },
 )

@@ -23,7 +23,7 @@ const show = (content: ReactNode) =>
       <CurrentUrl />
     </>,
   )
-const isOff = (button: HTMLElement) => (button as HTMLButtonElement).disabled
+const isDisabled = (button: HTMLElement) => (button as HTMLButtonElement).disabled
 const address = () => screen.getByTestId('address').textContent
 
 test('a deletion requires a reason, and keeps the typed reason if the server refuses', async () => {
@@ -33,7 +33,7 @@ test('a deletion requires a reason, and keeps the typed reason if the server ref
   const button = () => screen.getAllByRole('button', { name: 'Delete' }).at(-1)!
 
   typeText(screen.getByLabelText('Why?'), ' ab  ')
-  expect(isOff(button())).toBe(true)
+  expect(isDisabled(button())).toBe(true)
   typeText(screen.getByLabelText('Why?'), ' twice ')
   await tap(button())
   expect(onConfirm).toHaveBeenCalledWith('twice')
@@ -257,7 +257,7 @@ test.each([
     const save = screen.getByTestId('pedit-save')
     typeText(screen.getByTestId('pedit-reason'), 'typed wrong')
     typeText(screen.getByTestId('pedit-amount'), '0')
-    expect(isOff(save)).toBe(true)
+    expect(isDisabled(save)).toBe(true)
     typeText(screen.getByTestId('pedit-amount'), '۶۷۸.۲۴')
     if (due !== undefined) typeText(screen.getByLabelText('Return date (optional)'), due)
     await tap(save)

@@ -13,15 +13,15 @@ import {
 } from './index.ts'
 import { readPage } from './page.ts'
 
-const asked = vi.fn<(path: string, body?: unknown) => void>()
-const saved = vi.fn<(name: string) => void>()
+const onRequest = vi.fn<(path: string, body?: unknown) => void>()
+const onFileSaved = vi.fn<(name: string) => void>()
 
 beforeEach(() => {
   act(() => switchLanguage('en'))
   signIn()
   useDocumentLanguage.getState().set('en')
   vi.stubGlobal('fetch', async (path: string, { body }: RequestInit = {}) => {
-    asked(path, body && JSON.parse(String(body)))
+    onRequest(path, body && JSON.parse(String(body)))
     if (path.includes('refused'))
       return new Response('{"error":{"code":"forbidden","message_en":"Ask the owner."}}', { status: 403 })
     if (path === '/api/v1/auth/link') return new Response('{"url":"/api/v1/signed"}')
@@ -32,7 +32,7 @@ beforeEach(() => {
     return Object.assign(new Response('', { headers }), { blob: async () => new Blob(['content']) })
   })
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
-    saved(this.download)
+    onFileSaved(this.download)
   })
   URL.createObjectURL = () => 'blob:file'
   URL.revokeObjectURL = () => {}
@@ -74,7 +74,7 @@ test('a download has the server’s file name or a default name, and a refused d
   await downloadFile('/api/v1/files/named')
   await downloadFile('/api/v1/files/unnamed')
   await expect(downloadFile('/api/v1/files/refused')).rejects.toMatchObject({ messageEn: 'Ask the owner.' })
-  expect(saved.mock.calls).toEqual([['day-2026.xlsx'], ['export.csv']])
+  expect(onFileSaved.mock.calls).toEqual([['day-2026.xlsx'], ['export.csv']])
 })
 
 test.each([
@@ -89,7 +89,7 @@ test.each([
     render(<ExportButtons path={`/api/v1/files/named${query}`} name="expenses" />)
     fireEvent.click(screen.getByRole('button', { name: 'Download' }))
     fireEvent.click(screen.getByText('Excel'))
-    await vi.waitFor(() => expect(saved).toHaveBeenCalledWith(`${file}.xlsx`))
+    await vi.waitFor(() => expect(onFileSaved).toHaveBeenCalledWith(`${file}.xlsx`))
   },
 )
 
@@ -124,26 +124,26 @@ test('a file that is ready too late to share is shared by another tap, without c
   vi.stubGlobal('navigator', { ...navigator, canShare: () => true, share: shared })
   shareWorkbook()
 
-  const waiting = 'File ready — tap to share'
-  fireEvent.click(await screen.findByText(waiting))
+  const readyToShareText = 'File ready — tap to share'
+  fireEvent.click(await screen.findByText(readyToShareText))
   // The user closed the share menu without a choice, so the file is still ready.
   await act(async () => {})
-  fireEvent.click(screen.getByText(waiting))
-  await vi.waitFor(() => expect(screen.queryByText(waiting)).toBeNull())
+  fireEvent.click(screen.getByText(readyToShareText))
+  await vi.waitFor(() => expect(screen.queryByText(readyToShareText)).toBeNull())
   expect(shared.mock.calls.map(([{ files }]) => files?.[0]?.name)).toEqual(
     Array(3).fill('hisaab-from-2026-01-01.xlsx'),
   )
-  expect(asked.mock.calls).toEqual([
+  expect(onRequest.mock.calls).toEqual([
     ['/api/v1/exports/expenses?date_from=2026-01-01&format=xlsx&lang=en', undefined],
   ])
 })
 
-const instead = 'This device cannot share files, so it was downloaded instead.'
+const downloadedInsteadText = 'This device cannot share files, so it was downloaded instead.'
 
 test('a browser that can’t share files downloads them and says so', async () => {
   shareWorkbook()
-  expect(await screen.findByText(instead)).toBeTruthy()
-  expect(saved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
+  expect(await screen.findByText(downloadedInsteadText)).toBeTruthy()
+  expect(onFileSaved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
 })
 
 test('a PDF request without an answer fails after a minute and can be repeated', async () => {
@@ -176,10 +176,10 @@ test('a document whose fonts never load is created without them', async () => {
       ? new Promise((_, reject) => signal?.addEventListener('abort', reject))
       : new Response('<link rel="stylesheet" href="/api/v1/documents/fonts.css">Paid 500'),
   )
-  const made = vi.fn()
-  readPage('/api/v1/payments/7/receipt').then((page) => made(page.body.textContent))
+  const onPageRead = vi.fn()
+  readPage('/api/v1/payments/7/receipt').then((page) => onPageRead(page.body.textContent))
   await vi.advanceTimersByTimeAsync(20_000)
-  expect(made).toHaveBeenCalledWith('Paid 500')
+  expect(onPageRead).toHaveBeenCalledWith('Paid 500')
 })
 
 test('a file that the browser refuses to share even after another tap is downloaded instead', async () => {
@@ -187,24 +187,24 @@ test('a file that the browser refuses to share even after another tap is downloa
   vi.stubGlobal('navigator', { ...navigator, canShare: () => true, share })
   shareWorkbook()
   fireEvent.click(await screen.findByText('File ready — tap to share'))
-  expect(await screen.findByText(instead)).toBeTruthy()
+  expect(await screen.findByText(downloadedInsteadText)).toBeTruthy()
   expect(screen.queryByText('File ready — tap to share')).toBeNull()
-  expect(saved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
+  expect(onFileSaved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
 })
 
 test('the Android app prints in the phone’s browser, and saves downloads in the Documents folder', async () => {
-  const phone = vi.fn<(options: object) => Promise<object>>(async () => ({
+  const callPlugin = vi.fn<(options: object) => Promise<object>>(async () => ({
     completed: true,
     uri: 'file:///x',
   }))
-  const Plugins = { AppLauncher: { openUrl: phone }, Filesystem: { writeFile: phone } }
+  const Plugins = { AppLauncher: { openUrl: callPlugin }, Filesystem: { writeFile: callPlugin } }
   vi.stubGlobal('Capacitor', { isNativePlatform: () => true, Plugins })
 
   await printDocument('/api/v1/payments/7/receipt?format=thermal')
-  expect(asked).toHaveBeenCalledWith('/api/v1/auth/link', {
+  expect(onRequest).toHaveBeenCalledWith('/api/v1/auth/link', {
     path: '/api/v1/payments/7/receipt?format=thermal&lang=en&autoprint=1',
   })
-  expect(phone).toHaveBeenLastCalledWith({ url: '/api/v1/signed' })
+  expect(callPlugin).toHaveBeenLastCalledWith({ url: '/api/v1/signed' })
 
   render(<ExportButtons path="/api/v1/exports/khata" name="khata-Ali/Omar" />)
   fireEvent.click(screen.getByRole('button', { name: 'Download' }))
@@ -215,12 +215,12 @@ test('the Android app prints in the phone’s browser, and saves downloads in th
     directory: 'DOCUMENTS',
     recursive: true,
   }
-  await vi.waitFor(() => expect(phone).toHaveBeenLastCalledWith(file))
+  await vi.waitFor(() => expect(callPlugin).toHaveBeenLastCalledWith(file))
   expect(await screen.findByText('Saved on the phone: Documents › Veltora')).toBeTruthy()
 
   // If the phone is full, the browser downloads the file instead, and no message says that it was saved on the phone.
-  phone.mockRejectedValueOnce(new Error('No space left'))
+  callPlugin.mockRejectedValueOnce(new Error('No space left'))
   fireEvent.click(screen.getByText('CSV'))
-  await vi.waitFor(() => expect(phone).toHaveBeenLastCalledWith({ url: '/api/v1/signed' }))
+  await vi.waitFor(() => expect(callPlugin).toHaveBeenLastCalledWith({ url: '/api/v1/signed' }))
   expect(screen.queryByRole('alert')).toBeNull()
 })

@@ -21,12 +21,14 @@ test('every note has a title, a body and an example in all three languages', () 
   expect([...flatten(roman).keys()]).toEqual(paths)
   expect([...flatten(urdu).keys()]).toEqual(paths)
   const notes = new Set(paths.map((path) => path.slice(0, path.lastIndexOf('.'))))
-  const whole = [...notes].flatMap((note) => ['title', 'body', 'example'].map((part) => `${note}.${part}`))
-  expect(paths.toSorted()).toEqual(whole.toSorted())
-  const wrong = [english, roman, urdu].flatMap((notes) =>
+  const expectedPaths = [...notes].flatMap((note) =>
+    ['title', 'body', 'example'].map((part) => `${note}.${part}`),
+  )
+  expect(paths.toSorted()).toEqual(expectedPaths.toSorted())
+  const invalidTexts = [english, roman, urdu].flatMap((notes) =>
     [...flatten(notes)].filter(([, text]) => !text || text !== text.trim() || /[٠-٩۰-۹]/.test(text)),
   )
-  expect(wrong).toEqual([])
+  expect(invalidTexts).toEqual([])
 })
 
 const code = import.meta.glob<string>(

@@ -47,16 +47,16 @@ function SheetPage({ children }: { children?: ReactNode }) {
   )
 }
 
-const stored = vi.fn()
+const recordValue = vi.fn()
 function PhoneForm({ from = '' }) {
   const [value, setValue] = useState(from)
-  stored(value)
+  recordValue(value)
   return <PhoneField label="party.phone" value={value} onChange={setValue} />
 }
 
 function AmountForm({ onEnter: enter }: { onEnter?: () => void }) {
   const [amount, setAmount] = useState('45000')
-  stored(amount)
+  recordValue(amount)
   return (
     <AmountField
       label="common.amount"
@@ -192,8 +192,8 @@ describe('a sheet', () => {
 
   test('lies under its inner sheet if both open at the same time', () => {
     openSheet(<BottomSheet open onClose={() => {}} title="common.edit" />)
-    const resting = (name: string) => Boolean(screen.getByRole('dialog', { name }).closest('[inert]'))
-    expect([resting('Save'), resting('Edit')]).toEqual([true, false])
+    const isInert = (name: string) => Boolean(screen.getByRole('dialog', { name }).closest('[inert]'))
+    expect([isInert('Save'), isInert('Edit')]).toEqual([true, false])
     expect(document.activeElement).toBe(screen.getByRole('dialog', { name: 'Edit' }))
   })
 
@@ -271,17 +271,17 @@ describe('the phone field', () => {
   ])('accepts %s', (text, value, shown, dial) => {
     render(<PhoneForm />)
     type(text)
-    expect(stored).toHaveBeenLastCalledWith(value)
+    expect(recordValue).toHaveBeenLastCalledWith(value)
     expect([field().value, code()]).toEqual([shown, dial])
   })
 
   test('keeps the digits when the country changes, and distinguishes Canada from the United States', () => {
     render(<PhoneForm from="03001234567" />)
     choose('AE')
-    expect(stored).toHaveBeenLastCalledWith('+971300123456')
+    expect(recordValue).toHaveBeenLastCalledWith('+971300123456')
     choose('CA')
     type('416 555 0123')
-    expect(stored).toHaveBeenLastCalledWith('+14165550123')
+    expect(recordValue).toHaveBeenLastCalledWith('+14165550123')
     expect(screen.getByTestId('phone-country-hint').textContent).toBe('Canada · e.g. +1 416 555 0123')
   })
 
@@ -340,7 +340,7 @@ describe('an amount', () => {
       expect(field().value).toBe(rupees === undefined ? text : shownAs(rupees))
       expect(field().validity.valid).toBe(rupees !== undefined)
       expect(screen.queryByText(/^Not clear/) === null).toBe(rupees !== undefined)
-      expect(Number(stored.mock.lastCall![0])).toBe(rupees ?? Number.NaN)
+      expect(Number(recordValue.mock.lastCall![0])).toBe(rupees ?? Number.NaN)
     },
   )
 
@@ -401,7 +401,7 @@ test.each(phoneSpellings)(
     const field = screen.getByLabelText<HTMLInputElement>('Mobile number')
     typeInto(field, text)
     expect(field.value).toBe(text)
-    expect(stored).toHaveBeenLastCalledWith(number)
+    expect(recordValue).toHaveBeenLastCalledWith(number)
   },
 )
 
@@ -457,7 +457,7 @@ test.each([
  * Simulates a browser that measures the page while React renders. Such a browser takes the focus from a button that has just been
  * disabled.
  */
-function Measured() {
+function MeasuringPage() {
   const elsewhere = useRef<HTMLInputElement>(null)
   const measure = () => {
     if (!document.activeElement?.matches(':disabled')) return
@@ -484,7 +484,7 @@ test('a button gets the focus back after loading', () => {
   const form = (loading: boolean) => (
     <>
       <Button text="common.save" loading={loading} />
-      <Measured />
+      <MeasuringPage />
     </>
   )
   const { rerender } = render(form(false))
@@ -497,12 +497,12 @@ test('a button gets the focus back after loading', () => {
 })
 
 test('the error of an action is scrolled into view, but not the error of a list that can’t be loaded', () => {
-  const moved = vi.fn()
-  Element.prototype.scrollIntoView = moved
+  const onScroll = vi.fn()
+  Element.prototype.scrollIntoView = onScroll
   const { rerender } = render(<LoadState error={new Error('offline')} />)
-  expect(moved).not.toHaveBeenCalled()
+  expect(onScroll).not.toHaveBeenCalled()
   rerender(<ErrorNote error={new Error('offline')} />)
-  expect(moved).toHaveBeenCalledOnce()
+  expect(onScroll).toHaveBeenCalledOnce()
   Reflect.deleteProperty(Element.prototype, 'scrollIntoView')
 })
 
@@ -581,19 +581,19 @@ test('a tap made just after the screen changed is ignored, even if a slow phone 
   const start = performance.now() + 1000
   const clock = vi.spyOn(performance, 'now')
   const at = (milliseconds: number) => clock.mockReturnValue(start + milliseconds)
-  const hear = (tappedAt: number) => {
+  const processTap = (tappedAt: number) => {
     const button = screen.getByText('Complete sale')
     const tap = createEvent.click(button, { detail: 1 })
     fireEvent(button, Object.defineProperty(tap, 'timeStamp', { value: start + tappedAt }))
   }
   at(0)
-  hear(0)
+  processTap(0)
   at(500)
   blockTapsBriefly()
   at(1100)
-  hear(600)
+  processTap(600)
   expect(sell).toHaveBeenCalledTimes(1)
-  hear(1000)
+  processTap(1000)
   expect(sell).toHaveBeenCalledTimes(2)
   clock.mockRestore()
 })

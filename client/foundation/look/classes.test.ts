@@ -35,15 +35,17 @@ test('every CSS class that a screen uses has a style', async () => {
       }
     },
   })
-  const ours = new Set([...theme.matchAll(/\.([a-z][\w-]*)/g)].map(([, name]) => name))
+  const themeClasses = new Set([...theme.matchAll(/\.([a-z][\w-]*)/g)].map(([, name]) => name))
   const used = Object.entries(sources).flatMap(([file, source]) =>
     classesOf(source).map((name) => ({ file: file.replace('../../', ''), name })),
   )
   expect(used.length).toBeGreaterThan(1000)
   const names = [...new Set(used.map(({ name }) => name))].filter(
-    (name) => !ours.has(name) && !/^(group|peer|@container)(\/\w+)?$/.test(name),
+    (name) => !themeClasses.has(name) && !/^(group|peer|@container)(\/\w+)?$/.test(name),
   )
   const css = design.candidatesToCss(names)
-  const idle = new Set(names.filter((_, index) => !css[index]))
-  expect(used.filter(({ name }) => idle.has(name)).map(({ file, name }) => `${file}: ${name}`)).toEqual([])
+  const unstyledNames = new Set(names.filter((_, index) => !css[index]))
+  expect(
+    used.filter(({ name }) => unstyledNames.has(name)).map(({ file, name }) => `${file}: ${name}`),
+  ).toEqual([])
 })

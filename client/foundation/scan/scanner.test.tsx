@@ -19,11 +19,11 @@ function press(key: string, gap: number, more: KeyboardEventInit = {}, on: Eleme
   now += gap
   const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more })
   Object.defineProperty(event, 'timeStamp', { value: now })
-  let goesOn = true
+  let isDefaultAllowed = true
   act(() => {
-    goesOn = on.dispatchEvent(event)
+    isDefaultAllowed = on.dispatchEvent(event)
   })
-  return goesOn
+  return isDefaultAllowed
 }
 function scan(code: string, end = 'Enter', on?: Element) {
   now += 1000
@@ -67,7 +67,7 @@ test('a barcode scanner works on a computer with an Urdu keyboard layout', () =>
   expect(codes.at(-1)).toBe('Vq-7')
 })
 
-const got = vi.fn()
+const onScannedCode = vi.fn()
 function Screen({
   name,
   on = true,
@@ -81,7 +81,7 @@ function Screen({
   useBarcodeScan(
     on
       ? (code) => {
-          got(`${name} ${count}: ${code}`)
+          onScannedCode(`${name} ${count}: ${code}`)
           setCount(count + 1)
         }
       : undefined,
@@ -92,7 +92,7 @@ function Screen({
 
 beforeAll(() => void installScanListener())
 beforeEach(() => {
-  got.mockClear()
+  onScannedCode.mockClear()
   act(() => switchLanguage('en'))
 })
 
@@ -107,7 +107,7 @@ test('a scanned code goes to the screen opened last, and after it closes to the 
   scan('BBBB')
   rerender(page(false))
   scan('CCCC')
-  expect(got.mock.calls.flat()).toEqual(['wizard 0: AAAA', 'picker 0: BBBB', 'wizard 1: CCCC'])
+  expect(onScannedCode.mock.calls.flat()).toEqual(['wizard 0: AAAA', 'picker 0: BBBB', 'wizard 1: CCCC'])
 })
 
 test('the key that ends a scan is suppressed, but not an Enter that the user presses', () => {
@@ -125,15 +125,15 @@ test('the key that ends a scan is suppressed, but not an Enter that the user pre
     press('Enter', 15, { isComposing: true }, field),
     'Enter must confirm a word that is still being composed',
   ).toBe(true)
-  expect(got).toHaveBeenCalledTimes(1)
+  expect(onScannedCode).toHaveBeenCalledTimes(1)
 })
 
 test('codes scanned while no handler is installed are delivered to the next handler', () => {
   scan('AAAA')
   scan('BBBB')
-  const take = vi.fn()
-  const leave = subscribeScans(take)
-  expect(take.mock.calls.flat()).toEqual(['AAAA', 'BBBB'])
+  const receiveCode = vi.fn()
+  const leave = subscribeScans(receiveCode)
+  expect(receiveCode.mock.calls.flat()).toEqual(['AAAA', 'BBBB'])
   leave()
 })
 
@@ -153,15 +153,15 @@ test.each([
   const onScan = vi.fn()
   window.addEventListener('scan', onScan)
   const { container, unmount } = render(<form>{form}</form>)
-  const goesOn = scan('8234', 'Enter', container.querySelector('form > *')!)
+  const isDefaultAllowed = scan('8234', 'Enter', container.querySelector('form > *')!)
   // Before the sign-in, no handler is installed. The PIN must not be kept for the next handler.
   scan('8234')
   unmount()
-  const take = vi.fn()
-  subscribeScans(take)()
-  expect(goesOn, 'Enter must submit the form').toBe(true)
+  const receiveCode = vi.fn()
+  subscribeScans(receiveCode)()
+  expect(isDefaultAllowed, 'Enter must submit the form').toBe(true)
   window.removeEventListener('scan', onScan)
-  expect([...take.mock.calls, ...onScan.mock.calls]).toEqual([])
+  expect([...receiveCode.mock.calls, ...onScan.mock.calls]).toEqual([])
 })
 
 test('a PIN typed while its field has lost the focus is not passed to the sale as a scanned code', () => {
@@ -181,10 +181,10 @@ test('a PIN typed while its field has lost the focus is not passed to the sale a
   const { rerender } = render(page(true))
   scan('8234')
   scan('8234', 'Enter', screen.getByRole('dialog'))
-  expect(got).not.toHaveBeenCalled()
+  expect(onScannedCode).not.toHaveBeenCalled()
   rerender(page(false))
   scan('AAAA')
-  expect(got.mock.calls.flat()).toEqual(['sale 0: AAAA'])
+  expect(onScannedCode.mock.calls.flat()).toEqual(['sale 0: AAAA'])
 })
 
 function openApp() {
@@ -271,17 +271,17 @@ test('a code scanned into a form’s text field stays there, but a code scanned 
       router={createMemoryRouter([{ path: '*', element: page }], { initialEntries: ['/repairs/new'] })}
     />,
   )
-  const held = async (name: string) => {
+  const scanAndRead = async (name: string) => {
     const field = screen.getByLabelText<HTMLInputElement>(name)
     field.focus()
     await scanInto(field)
     await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
     return [field.value, Boolean(screen.queryByText('/repairs/new'))]
   }
-  expect(await held('IMEI')).toEqual(['356938035643809', true])
-  expect(await held('Message')).toEqual(['356938035643809', true])
-  expect(await held('Amount')).toEqual(['500', true])
-  await held('Search')
+  expect(await scanAndRead('IMEI')).toEqual(['356938035643809', true])
+  expect(await scanAndRead('Message')).toEqual(['356938035643809', true])
+  expect(await scanAndRead('Amount')).toEqual(['500', true])
+  await scanAndRead('Search')
   await screen.findByText('/stock/u1')
 })
 
@@ -333,22 +333,22 @@ describe('while a sheet is open', () => {
     const { rerender } = render(page(false))
     rerender(page(true))
     scan('AAAA')
-    expect(got.mock.calls.flat()).toEqual(expected)
+    expect(onScannedCode.mock.calls.flat()).toEqual(expected)
     rerender(page(false))
     scan('BBBB')
-    expect(got.mock.calls.flat().at(-1)).toMatch(/^page \d: BBBB$/)
+    expect(onScannedCode.mock.calls.flat().at(-1)).toMatch(/^page \d: BBBB$/)
   })
 
   test('a scanned IMEI is entered into an IMEI field, but not into an amount field', async () => {
     render(sheet(<Fields />))
-    const heldBy = async (name: string) => {
+    const scanAndReadValue = async (name: string) => {
       const field = screen.getByLabelText<HTMLInputElement>(name)
       field.focus()
       await scanInto(field)
       return field.value
     }
-    expect(await heldBy('Amount')).toBe('500')
-    expect(await heldBy('IMEI')).toBe('356938035643809')
+    expect(await scanAndReadValue('Amount')).toBe('500')
+    expect(await scanAndReadValue('IMEI')).toBe('356938035643809')
   })
 
   test('a short scanned code is removed from an amount, but zeros from a key that is held down stay', async () => {

@@ -35,7 +35,7 @@ const sellsOnlyAccessories = () => {
   setMe({ ...me!, plan: { modules: ['no_mobiles', 'accessories'] } })
 }
 const panel = () => screen.getByTestId('side-panel')
-const current = () =>
+const highlightedLinks = () =>
   within(panel())
     .getAllByRole('link', { current: 'page' })
     .map((link) => link.getAttribute('href'))
@@ -98,7 +98,7 @@ test.each([
 ])('on $address, the side panel highlights $marks', ({ address, marks }) => {
   signIn()
   open(address)
-  expect(current()).toEqual(marks)
+  expect(highlightedLinks()).toEqual(marks)
 })
 
 test('the top bar shows the shop’s name, or the app’s name without a shop, and the profile menu signs out', () => {

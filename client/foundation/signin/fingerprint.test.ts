@@ -33,7 +33,7 @@ const issueKeys = () => {
   let issued = 0
   return mockServer({ 'POST /auth/fingerprint/device': () => ({ key_id: `key${++issued}`, secret: 's' }) })
 }
-const asked = (requests: ReturnType<typeof mockServer>) =>
+const listRequests = (requests: ReturnType<typeof mockServer>) =>
   requests.map(({ method, path }) => `${method} ${path.split('/auth/')[1]}`)
 
 test('a fingerprint signs the user in, and disabling it deletes its key from the phone and the server', async () => {
@@ -48,7 +48,7 @@ test('a fingerprint signs the user in, and disabling it deletes its key from the
   await disableFingerprint()
   expect(fingerprintOn()).toBe(false)
   expect(phone.key).toBeUndefined()
-  expect(asked(requests)).toEqual([
+  expect(listRequests(requests)).toEqual([
     'POST fingerprint/device',
     'POST fingerprint/device-login',
     'DELETE fingerprint/keys/key1',
@@ -78,7 +78,7 @@ test('a fingerprint key disabled offline is deleted from the server when the use
 
   const requests = issueKeys()
   await enrolFingerprint()
-  expect(asked(requests)).toEqual(['DELETE fingerprint/keys/key1', 'POST fingerprint/device'])
+  expect(listRequests(requests)).toEqual(['DELETE fingerprint/keys/key1', 'POST fingerprint/device'])
 })
 
 test.each([

@@ -61,9 +61,9 @@ test('"Use another account" forgets the last user and empties the phone number',
 
 test('the PIN field accepts up to six Latin or Urdu digits, and is emptied after a wrong PIN', async () => {
   saveLastLogin({ user: bilal })
-  let right = false
+  let isPinCorrect = false
   const requests = mockServer({
-    'POST /auth/pin-login': () => (right ? signedIn : refusal(401, 'bad_credentials')),
+    'POST /auth/pin-login': () => (isPinCorrect ? signedIn : refusal(401, 'bad_credentials')),
   })
   open(<LoginPage />)
   type('PIN', '۱۲x۳')
@@ -74,7 +74,7 @@ test('the PIN field accepts up to six Latin or Urdu digits, and is emptied after
   expect(requests.at(-1)?.body).toEqual({ phone: '03001234567', pin: '123456' })
   expect(screen.getByLabelText<HTMLInputElement>('PIN').value).toBe('')
 
-  right = true
+  isPinCorrect = true
   for (const key of ['1', '0', '⌫', '2', '3', '4']) fireEvent.click(button(key))
   fireEvent.click(button('Next'))
   await expect.poll(isSignedIn).toBe(true)
@@ -134,11 +134,11 @@ test('if the server requires a verified phone number, the sign-up continues with
 })
 
 test('a sign-up needs a new code if the phone number changes or its confirmation has expired', async () => {
-  let isOver = true
+  let isCodeExpired = true
   const requests = mockServer({
     ...sendsCodes,
     'POST /auth/signup': ({ body }) =>
-      !body.otp_token ? refusal(422, 'otp_required') : isOver ? refusal(422, 'code_over') : signedIn,
+      !body.otp_token ? refusal(422, 'otp_required') : isCodeExpired ? refusal(422, 'code_over') : signedIn,
   })
   open(<SignupPage />)
   type('Shop name', 'Bilal Mobiles')
@@ -156,7 +156,7 @@ test('a sign-up needs a new code if the phone number changes or its confirmation
   await confirm('0300 1234567', 1)
   await confirm('0300 7654321', 2)
   await confirm('0300 7654321', 3)
-  isOver = false
+  isCodeExpired = false
   fireEvent.click(button('Create shop account'))
   await expect.poll(isSignedIn).toBe(true)
   expect(codesTo()).toEqual(['03001234567', '03007654321', '03007654321'])
@@ -182,12 +182,12 @@ test('if no code can be sent, the user can ask the owner for a new password, onc
 })
 
 test('a mistyped phone number or an expired code can be replaced while the user resets his password', async () => {
-  let isOver = true
+  let isCodeExpired = true
   mockServer({
     ...sendsCodes,
     'POST /auth/otp/send': ({ body }) => ({ delivery: body.phone === '03001111111' ? 'unknown' : 'sent' }),
     'POST /auth/forgot': { to: 'none' },
-    'POST /auth/reset-password': () => (isOver ? refusal(422, 'code_over') : signedIn),
+    'POST /auth/reset-password': () => (isCodeExpired ? refusal(422, 'code_over') : signedIn),
   })
   open(<LoginPage />)
   fireEvent.click(button('Forgot password?'))
@@ -213,7 +213,7 @@ test('a mistyped phone number or an expired code can be replaced while the user 
   await choosePassword()
   fireEvent.click(await screen.findByRole('button', { name: 'Send the code again' }))
   await expect.poll(() => screen.getByLabelText<HTMLInputElement>('Code (6 digits)').value).toBe('')
-  isOver = false
+  isCodeExpired = false
   await choosePassword()
   await expect.poll(isSignedIn).toBe(true)
 })

@@ -44,14 +44,14 @@ beforeEach(() => {
     'GET /ledger/transfers': [move, { ...move, id: 'undone', reversed: true }],
   })
 })
-const written = () => requests.find(({ method }) => method !== 'GET')
+const findWriteRequest = () => requests.find(({ method }) => method !== 'GET')
 const sheet = () => within(screen.getByRole('dialog'))
 
 test.each([
   ['owner', { add: 1, opening: 1, move: 1, undo: 1, books: 3 }],
   ['manager', { add: 0, opening: 0, move: 1, undo: 1, books: 3 }],
   ['salesman', { add: 0, opening: 0, move: 0, undo: 0, books: 0 }],
-] as const)('the accounts page shows the %s the actions that his role allows', async (role, may) => {
+] as const)('the accounts page shows the %s the actions that his role allows', async (role, buttonCounts) => {
   await openScreen(<CashAccountsPage />, role)
   const count = (name: string | RegExp) => screen.queryAllByRole('button', { name }).length
   expect({
@@ -60,7 +60,7 @@ test.each([
     move: count('Move money between accounts'),
     undo: count(/^Delete/),
     books: count(/^(?!Delete).*Rs\./),
-  }).toEqual(may)
+  }).toEqual(buttonCounts)
   // Only the bank account gets this warning: a cheque account is negative until the paid-out cheques are cashed.
   expect(screen.getAllByText(/shows less than zero/)).toHaveLength(1)
   expect(
@@ -82,7 +82,7 @@ test('money can only be moved between two different accounts', async () => {
   expect(sheet().getByRole('button', { name: 'Move' })).toHaveProperty('disabled', true)
   await tap(to.getByRole('button', { name: 'Galla' }))
   await tap(sheet().getByRole('button', { name: 'Move' }))
-  expect(written()).toMatchObject({
+  expect(findWriteRequest()).toMatchObject({
     path: '/api/v1/ledger/transfers',
     headers: { 'Idempotency-Key': expect.any(String) },
     body: { from_account_id: 'HBL', to_account_id: 'Galla', amount: 250.5, note: null },
@@ -112,7 +112,7 @@ test('a transfer between accounts can only be undone with a reason', async () =>
   expect(undo).toHaveProperty('disabled', true)
   typeText(sheet().getByRole('textbox'), 'typed twice')
   await tap(undo)
-  expect(written()).toMatchObject({
+  expect(findWriteRequest()).toMatchObject({
     path: '/api/v1/ledger/groups/move/reverse',
     body: { reason: 'typed twice' },
   })
@@ -136,7 +136,7 @@ test('the owner can add accounts, and delete every account except the main galla
   typeText(sheet().getByLabelText('Account name'), ' JazzCash 0300 ')
   await tap(sheet().getByRole('button', { name: 'JazzCash' }))
   await tap(sheet().getByRole('button', { name: 'Save' }))
-  expect(written()!.body).toEqual({
+  expect(findWriteRequest()!.body).toEqual({
     kind: 'jazzcash',
     name: 'JazzCash 0300',
     name_ur: null,

@@ -62,7 +62,7 @@ beforeEach(() => {
   }
   requests = mockServer(answers)
 })
-const written = () => requests.filter(({ method }) => method !== 'GET')
+const listWriteRequests = () => requests.filter(({ method }) => method !== 'GET')
 
 const press = (name: string | RegExp) => tap(screen.getAllByRole('button', { name }).at(-1)!)
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
@@ -104,8 +104,8 @@ test('saving an edited expense also sends the fields that were not changed', asy
   fill('Amount', '500')
   fill('Details', '')
   await press('Save')
-  expect(written()).toMatchObject([{ method: 'PUT', path: '/api/v1/expenses/1' }])
-  expect(written()[0]!.body).toEqual({
+  expect(listWriteRequests()).toMatchObject([{ method: 'PUT', path: '/api/v1/expenses/1' }])
+  expect(listWriteRequests()[0]!.body).toEqual({
     category_id: 'tea',
     amount: 500,
     cash_account_id: 'drawer',
@@ -124,7 +124,9 @@ test('an expense is cancelled with a reason', async () => {
   await press('Cancel this expense')
   typeText(screen.getByRole('textbox'), 'typed twice')
   await press('Cancel this expense')
-  expect(written()).toMatchObject([{ path: '/api/v1/expenses/1/void', body: { reason: 'typed twice' } }])
+  expect(listWriteRequests()).toMatchObject([
+    { path: '/api/v1/expenses/1/void', body: { reason: 'typed twice' } },
+  ])
 })
 
 test('a retried edit keeps its first state token, so that it can’t overwrite another user’s change', async () => {
@@ -136,7 +138,7 @@ test('a retried edit keeps its first state token, so that it can’t overwrite a
   for (const _ of ['first', 'second']) await press('Save')
   screen.getByText('English preview_stale')
   expect(field('Details').value).toBe('biscuits and cake')
-  expect(written().map(({ body }) => body.expense_token)).toEqual(['seen', 'seen'])
+  expect(listWriteRequests().map(({ body }) => body.expense_token)).toEqual(['seen', 'seen'])
 })
 
 test('an expense saved offline waits in the outbox, and the form is ready for the next expense', async () => {
@@ -166,7 +168,9 @@ test('an expense can’t be saved with a category that was deleted meanwhile', a
   await press('Delete Generator')
   categories = [tea]
   await press('Delete')
-  expect(written()).toMatchObject([{ method: 'DELETE', path: '/api/v1/expenses/categories/generator' }])
+  expect(listWriteRequests()).toMatchObject([
+    { method: 'DELETE', path: '/api/v1/expenses/categories/generator' },
+  ])
   expect(isDisabled(save())).toBe(true)
 })
 
@@ -190,7 +194,7 @@ test('a salesman can close the day, but can’t edit expenses', async () => {
   await press('Close the day')
   fill('Counted cash', '0')
   await press('Close the day')
-  expect(written()).toMatchObject([{ path: '/api/v1/expenses/day-close', body: { counted: 0 } }])
+  expect(listWriteRequests()).toMatchObject([{ path: '/api/v1/expenses/day-close', body: { counted: 0 } }])
 })
 
 test('closing the day shows how much cash is missing today, and how much was missing last time', async () => {
@@ -208,8 +212,8 @@ test('closing the day shows how much cash is missing today, and how much was mis
 })
 
 test('"The day is closed" and the counted cash are cleared when the next day begins', async () => {
-  const drawerOf = (date: string) => aRecord(DayClosePreview, { date, expected: 500 })
-  answers['GET /expenses/day-close/preview'] = drawerOf('2025-05-03')
+  const aPreview = (date: string) => aRecord(DayClosePreview, { date, expected: 500 })
+  answers['GET /expenses/day-close/preview'] = aPreview('2025-05-03')
   answers['POST /expenses/day-close'] = aRecord(DayClose, { date: '2025-05-03', counted: 500 })
   await openScreen(<ExpensesPage />, 'salesman')
   await press('Close the day')
@@ -217,7 +221,7 @@ test('"The day is closed" and the counted cash are cleared when the next day beg
   await press('Close the day')
   screen.getByText('The day is closed')
 
-  answers['GET /expenses/day-close/preview'] = drawerOf('2025-05-04')
+  answers['GET /expenses/day-close/preview'] = aPreview('2025-05-04')
   await press('Close the day')
   // The count of the previous day isn't filled in for the new day.
   expect(field('Counted cash').value).toBe('')

@@ -90,9 +90,9 @@ test('a reminder opens its window during the tap, and offers a link if the brows
     'GET /installments/:id': plan,
     'POST /installments/:id/remind': aRecord(NotificationMessage, { status: 'queued', link }),
   })
-  const opening = vi.spyOn(window, 'open').mockReturnValue(null)
+  const openWindow = vi.spyOn(window, 'open').mockReturnValue(null)
   await openPlan()
   fireEvent.click(button('Remind on WhatsApp'))
-  expect(opening).toHaveBeenCalledOnce()
+  expect(openWindow).toHaveBeenCalledOnce()
   expect((await screen.findByRole('link', { name: 'Open WhatsApp' })).getAttribute('href')).toBe(link)
 })

@@ -18,7 +18,7 @@ import { RemindersPage } from './RemindersPage.tsx'
 
 const party = (name: string, balance: number) => aParty({ id: name, name, phone: `0300 ${name}`, balance })
 const people = [party('Ali', 6000.24), party('Bilal', -2500), party('Chand', 0)]
-const owing: ReminderRow[] = ['Danish', 'Ali'].map((name) => ({
+const reminderRows: ReminderRow[] = ['Danish', 'Ali'].map((name) => ({
   party_id: name,
   name,
   phone: name === 'Ali' ? '03001234567' : null,
@@ -41,22 +41,22 @@ const message: NotificationMessage = {
 }
 
 let requests: MockRequest[]
-let sendsItself: boolean
+let serverSendsMessages: boolean
 beforeEach(() => {
-  sendsItself = false
+  serverSendsMessages = false
   requests = mockServer({
     'GET /parties': ({ query }) => (query.with_balance ? people.filter(({ balance }) => balance) : people),
     'GET /reports/dashboard': aRecord(DashboardFigures, { receivable: 6000.24, payable: 2500 }),
-    'GET /notifications/provider': () => ({ whatsapp_api: sendsItself, email: false }),
-    'GET /notifications/reminders': owing,
+    'GET /notifications/provider': () => ({ whatsapp_api: serverSendsMessages, email: false }),
+    'GET /notifications/reminders': reminderRows,
     'POST /notifications/reminders': () => [
-      sendsItself ? { ...message, status: 'sent', link: null } : message,
+      serverSendsMessages ? { ...message, status: 'sent', link: null } : message,
     ],
   })
 })
 
 const press = (name: string | RegExp) => tap(screen.getByRole('button', { name }))
-const names = () => people.map(({ name }) => name).filter((name) => screen.queryByText(name))
+const listVisibleNames = () => people.map(({ name }) => name).filter((name) => screen.queryByText(name))
 
 test('tapping a total filters the khata list by that side, and a search also finds parties without a balance', async () => {
   const page = (
@@ -66,45 +66,51 @@ test('tapping a total filters the khata list by that side, and a search also fin
     </>
   )
   await openScreen(page, 'owner', '/khata?f=give')
-  expect(names()).toEqual(['Bilal'])
+  expect(listVisibleNames()).toEqual(['Bilal'])
   expect(screen.getByRole('button', { name: /Bilal/ }).textContent).toContain('2,500I have to give')
   // Balances are exact to the paisa, as on the party's own page.
   await press(/^I will get.*6,000\.24.*1 person/)
   expect(screen.getByRole('button', { name: /^A.*Ali/ }).textContent).toContain('6,000.24I will get')
-  expect([names(), screen.getByTestId('address').textContent]).toEqual([['Ali'], '/khata?f=get'])
+  expect([listVisibleNames(), screen.getByTestId('address').textContent]).toEqual([['Ali'], '/khata?f=get'])
   await press(/^I will get/)
-  expect([names(), screen.getByTestId('address').textContent]).toEqual([['Ali', 'Bilal'], '/khata'])
+  expect([listVisibleNames(), screen.getByTestId('address').textContent]).toEqual([
+    ['Ali', 'Bilal'],
+    '/khata',
+  ])
 
   typeText(screen.getByRole('textbox'), 'a')
   await screen.findByText('Chand')
   expect(screen.queryByText(/people/)).toBeNull()
   await press(/^I have to give/)
-  expect(names()).toEqual(['Bilal'])
+  expect(listVisibleNames()).toEqual(['Bilal'])
   await press(/Bilal/)
   expect(screen.getByTestId('address').textContent).toBe('/parties/Bilal')
 })
 
 /** Mocks `window.open`: it returns a chat window, or `null` if the browser blocks new windows. */
-function browserWindow(isBlocked: boolean) {
+function mockChatWindow(isBlocked: boolean) {
   const page = document.implementation.createHTMLDocument()
   const chat = { closed: false, document: page, location: { replace: vi.fn() }, close: vi.fn() }
   // Browsers open a window only during the tap. After a request to the server, `open` returns `null`, too.
   vi.stubGlobal('open', () => (isBlocked || requests.some(({ method }) => method === 'POST') ? null : chat))
   return chat
 }
-const written = () => requests.filter(({ method }) => method === 'POST').map(({ path }) => path)
+const listWrittenPaths = () => requests.filter(({ method }) => method === 'POST').map(({ path }) => path)
 
 test('a reminder opens its WhatsApp chat during the tap, and is then marked as sent', async () => {
-  const chat = browserWindow(false)
+  const chat = mockChatWindow(false)
   await openScreen(<RemindersPage />)
   await press('Remind Ali')
   expect(chat.location.replace).toHaveBeenCalledWith(message.link)
-  expect(written()).toEqual(['/api/v1/notifications/reminders', '/api/v1/notifications/m1/mark-sent'])
+  expect(listWrittenPaths()).toEqual([
+    '/api/v1/notifications/reminders',
+    '/api/v1/notifications/m1/mark-sent',
+  ])
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ party_ids: ['Ali'], min_days: 0 })
 })
 
 test('"Send to all" opens the chat of a single recipient, and an error replaces the previous result', async () => {
-  const chat = browserWindow(false)
+  const chat = mockChatWindow(false)
   await openScreen(<RemindersPage />)
   await press('Send to all (1)')
   expect(chat.location.replace).toHaveBeenCalledWith(message.link)
@@ -114,10 +120,10 @@ test('"Send to all" opens the chat of a single recipient, and an error replaces 
 })
 
 test('a reminder retried after a lost answer reuses its idempotency key, and the next reminder gets a new one', async () => {
-  sendsItself = true
+  serverSendsMessages = true
   await openScreen(<RemindersPage />)
   const answers: MockAnswers = {
-    'GET /notifications/reminders': owing,
+    'GET /notifications/reminders': reminderRows,
     'GET /notifications/provider': { whatsapp_api: true, email: false },
     'POST /notifications/reminders': dropConnection,
   }
@@ -134,18 +140,18 @@ test('a reminder retried after a lost answer reuses its idempotency key, and the
 })
 
 test('if the browser blocks the chat window, a reminder is marked as sent only when its link is tapped', async () => {
-  browserWindow(true)
+  mockChatWindow(true)
   await openScreen(<RemindersPage />)
   await press('Remind Ali')
-  expect(written()).toHaveLength(1)
+  expect(listWrittenPaths()).toHaveLength(1)
   const link = screen.getByRole<HTMLAnchorElement>('link', { name: /^03001234567/ })
   expect(link.href).toBe(message.link)
   await tap(link)
-  expect(written()[1]).toBe('/api/v1/notifications/m1/mark-sent')
+  expect(listWrittenPaths()[1]).toBe('/api/v1/notifications/m1/mark-sent')
 })
 
 test('if the server sends reminders itself, "Send to all" sends it the selected filter, not a list of parties', async () => {
-  sendsItself = true
+  serverSendsMessages = true
   await openScreen(<RemindersPage />)
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Remind Danish' }).disabled).toBe(true)
   await press('Older than 15 days')

@@ -42,7 +42,7 @@ beforeEach(() => {
   requests = mockServer(answers)
 })
 afterEach(() => vi.unstubAllGlobals())
-const written = () => requests.filter(({ method }) => method !== 'GET')
+const listWriteRequests = () => requests.filter(({ method }) => method !== 'GET')
 
 test('a party without len-den has no reminder button, only buttons for a new entry', async () => {
   await openScreen(<LendingSection party={ali} />)
@@ -87,12 +87,12 @@ test('on a phone, the collapsed len-den card shows what is owed, what is late an
 
 test('a double tap on "Adjust now" sends one request and shows the adjusted amount', async () => {
   summary = { ...nothing, settle: { ...nothing.settle, both: { amount: 3000 } } }
-  answers['POST /payments/settle/:party_id'] = () => ({ total: written().length > 1 ? 0 : 3000 })
+  answers['POST /payments/settle/:party_id'] = () => ({ total: listWriteRequests().length > 1 ? 0 : 3000 })
   await openScreen(<LendingSection party={ali} />)
   const adjust = screen.getByRole('button', { name: 'Adjust now' })
   fireEvent.click(adjust)
   await tap(adjust)
-  expect(written()).toHaveLength(1)
+  expect(listWriteRequests()).toHaveLength(1)
   expect(screen.getByText('Adjusted Rs. 3,000 against bills')).toBeTruthy()
 })
 
@@ -108,7 +108,7 @@ test('an adjustment retried after an error reuses its idempotency key, unless th
   await act(async () => refreshShopData())
   await screen.findByText('Rs. 700 that we owe them can pay what they owe us')
   await adjust()
-  const [first, second, third] = written().map(({ headers }) => headers['Idempotency-Key'])
+  const [first, second, third] = listWriteRequests().map(({ headers }) => headers['Idempotency-Key'])
   expect(second).toBe(first)
   expect(third).not.toBe(first)
 })
@@ -140,16 +140,16 @@ test('cancelling a len-den entry with the wrong direction opens the form for the
   await openScreen(<LendingSection party={ali} />)
   await tap(screen.getByRole('button', { name: 'Cancel' }))
   const sheet = within(screen.getByRole('dialog'))
-  const flip = sheet.getByRole('button', { name: 'Cancel and enter as Gave money' })
+  const cancelAndReenter = sheet.getByRole('button', { name: 'Cancel and enter as Gave money' })
   typeText(sheet.getByLabelText('Reason'), ' ab ')
-  expect(flip).toHaveProperty('disabled', true)
+  expect(cancelAndReenter).toHaveProperty('disabled', true)
   typeText(sheet.getByLabelText('Reason'), ' he gave it ')
-  await tap(flip)
+  await tap(cancelAndReenter)
   expect(sheet.getByText('English already_voided')).toBeTruthy()
 
   answers['POST /payments/:id/void'] = undefined
-  await tap(flip)
-  const [first, second] = written()
+  await tap(cancelAndReenter)
+  const [first, second] = listWriteRequests()
   expect(second).toMatchObject({ path: '/api/v1/payments/1/void', body: { reason: 'he gave it' } })
   // The retry from the same sheet reuses the idempotency key, so the entry is cancelled only once.
   expect(second!.headers['Idempotency-Key']).toBe(first!.headers['Idempotency-Key'])
@@ -167,11 +167,11 @@ test('if the browser blocks the chat window, a len-den reminder is marked as sen
   answers['POST /payments/lending/:party_id/remind'] = aRecord(NotificationMessage, { id: 'm', link })
   await openScreen(<LendingSection party={ali} />)
   await tap(screen.getByRole('button', { name: 'Send reminder' }))
-  expect(written().map(({ path }) => path)).toEqual(['/api/v1/payments/lending/ali/remind'])
+  expect(listWriteRequests().map(({ path }) => path)).toEqual(['/api/v1/payments/lending/ali/remind'])
 
   const chat = await screen.findByRole('link', { name: 'Send on WhatsApp' })
   expect(chat).toHaveProperty('href', link)
   await tap(chat)
   await waitFor(() => expect(screen.getByText('WhatsApp opened with the reminder')).toBeTruthy())
-  expect(written().at(-1)!.path).toBe('/api/v1/notifications/m/mark-sent')
+  expect(listWriteRequests().at(-1)!.path).toBe('/api/v1/notifications/m/mark-sent')
 })

@@ -31,7 +31,7 @@ const draft = (changes: Partial<PaymentDraft>): PaymentDraft => ({
   chequeDate: '',
   ...changes,
 })
-const abroad = draft({ method: 'remittance', foreign: '123.45', rate: '76.789', sender: ' Akram ' })
+const remittanceDraft = draft({ method: 'remittance', foreign: '123.45', rate: '76.789', sender: ' Akram ' })
 
 describe('the payment method', () => {
   test('a cheque’s default date is the day of saving, not the day on which the form was opened', () => {
@@ -55,7 +55,7 @@ describe('the payment method', () => {
     ],
     [
       'no blank fields and no fee of 0 for a remittance',
-      { ...abroad, fee: '0' },
+      { ...remittanceDraft, fee: '0' },
       {
         method: 'remittance',
         currency: 'SAR',
@@ -73,12 +73,12 @@ describe('the payment method', () => {
   test.each([
     ['an online payment without a bank', draft({ method: 'online' })],
     ['a cheque without a number', draft({ method: 'cheque', bank: 'HBL', reference: ' ' })],
-    ['a remittance without a sender', { ...abroad, sender: '  ' }],
-    ['a remittance without an exchange rate', { ...abroad, rate: '' }],
+    ['a remittance without a sender', { ...remittanceDraft, sender: '  ' }],
+    ['a remittance without an exchange rate', { ...remittanceDraft, rate: '' }],
   ])('is not complete: %s', (_, value) => expect(paymentDraftComplete(value)).toBe(false))
 
   test('the rupees of a payment from abroad are rounded to whole paisa', () =>
-    expect(remittanceRupees(abroad)).toBe(9479.6))
+    expect(remittanceRupees(remittanceDraft)).toBe(9479.6))
 
   test('a bill on udhaar needs a payment method only for a part that is paid immediately', () => {
     const udhaar = draft({ method: 'udhaar' })
@@ -122,7 +122,7 @@ beforeEach(() => {
 
 const show = (props: Partial<ComponentProps<typeof PaymentForm>> = {}) =>
   openScreen(<PaymentForm party={ali} direction="in" onDone={() => {}} {...props} />)
-function OnPage({ onDone }: Pick<ComponentProps<typeof PaymentForm>, 'onDone'>) {
+function FormOnPage({ onDone }: Pick<ComponentProps<typeof PaymentForm>, 'onDone'>) {
   useShopQuery('/api/v1/parties')
   return <PaymentForm party={ali} direction="in" onDone={onDone} />
 }
@@ -216,8 +216,10 @@ describe('a payment', () => {
     async ({ balance, advance, ...props }) => {
       await show({ ...props, party: { ...ali, balance } })
       write('Amount', '50000')
-      const said = screen.queryByText(/^More than is owed/)?.textContent
-      expect(said).toBe(advance && `More than is owed: Rs. ${advance} stays on the khata as an advance.`)
+      const advanceNote = screen.queryByText(/^More than is owed/)?.textContent
+      expect(advanceNote).toBe(
+        advance && `More than is owed: Rs. ${advance} stays on the khata as an advance.`,
+      )
     },
   )
 
@@ -269,7 +271,7 @@ describe('a payment', () => {
 
   test('closes its form only after the page behind it has been refreshed', async () => {
     const onDone = vi.fn()
-    await openScreen(<OnPage onDone={onDone} />)
+    await openScreen(<FormOnPage onDone={onDone} />)
     let answer = () => {}
     answers['GET /parties'] = () => new Promise((resolve) => (answer = () => resolve([ali])))
     write('Amount', '5000')

@@ -110,23 +110,29 @@ test('a late answer for a closed payment form doesn’t change the form opened f
   })
   await openScreen(<PartyPhonesSection party={ali} />, 'owner')
   // `tap` would wait for the delayed answer, so click without waiting.
-  const open = async (name: RegExp) => fireEvent.click(await screen.findByRole('button', { name }))
+  const clickButton = async (name: RegExp) => fireEvent.click(await screen.findByRole('button', { name }))
   const amount = async () => (await screen.findByRole<HTMLInputElement>('textbox', { name: /Amount/ })).value
-  await open(/Receive money.* 15,000/)
-  await open(/^Close/)
-  await open(/A57 × 4/)
-  await open(/Receive for this phone/)
+  await clickButton(/Receive money.* 15,000/)
+  await clickButton(/^Close/)
+  await clickButton(/A57 × 4/)
+  await clickButton(/Receive for this phone/)
   expect(await amount()).toMatch(/^5,?000$/)
 
   await act(async () => answer())
   expect(await amount()).toMatch(/^5,?000$/)
-  await open(/^Close/)
+  await clickButton(/^Close/)
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
 test('a return in the list of all dealings opens the sale of the returned goods', async () => {
-  const back = { kind: 'sale_return' as const, id: 'return', ref_id: 'bill', no: 'SR-1', date: '2026-01-02' }
-  const timeline = [{ ...back, devices: [], amount: 500 }]
+  const saleReturn = {
+    kind: 'sale_return' as const,
+    id: 'return',
+    ref_id: 'bill',
+    no: 'SR-1',
+    date: '2026-01-02',
+  }
+  const timeline = [{ ...saleReturn, devices: [], amount: 500 }]
   mockServer({ 'GET /shop-audit/parties/:id/journey': aRecord(PartyJourney, { timeline }) })
   await openScreen(
     <>

@@ -110,10 +110,10 @@ test.each<[string, Partial<AuditUdhaar>, string[], string[]]>([
   ],
 ])(
   'the udhaar audit%s shows only the figures and labels that apply to %j',
-  async (search, answer, there, absent) => {
+  async (search, answer, shownTexts, absent) => {
     mockServer({ 'GET /shop-audit/udhaar': aRecord(AuditUdhaar, answer) })
     await open(<AuditUdhaarPage />, search)
-    for (const text of there) expect(pageText()).toContain(text)
+    for (const text of shownTexts) expect(pageText()).toContain(text)
     for (const text of absent) expect(pageText()).not.toContain(text)
   },
 )

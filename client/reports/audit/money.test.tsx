@@ -122,7 +122,7 @@ test.each([
   ['salesman', ['− 0(3,000)', 'Tax collected'], ['Real profit', 'Buying price', 'Repair & other income']],
 ] as const)(
   'the profit statement of a %s shows only the lines that he may see',
-  async (role, there, missing) => {
+  async (role, shownTexts, missing) => {
     const blank = aRecord(AuditPnl, {})
     const requests = mockServer({
       'GET /shop-audit/pnl': {
@@ -132,7 +132,7 @@ test.each([
       },
     })
     await open(<AuditFinancePage />, role, '/audit/finance?tab=ageing')
-    for (const text of there) expect(pageText()).toContain(text)
+    for (const text of shownTexts) expect(pageText()).toContain(text)
     for (const text of missing) expect(pageText()).not.toContain(text)
     expect(JSON.stringify(requests)).not.toMatch(/audit\/(cash|expenses|tax)/)
   },

@@ -7,7 +7,7 @@ import { dropConnection, type MockAnswers, mockServer, refusal } from '../../tes
 import { BulkPage } from './BulkPage.tsx'
 
 const counts = { ok: 3, warn: 2, error: 1, skip: 4 }
-const passed = aRecord(BulkPreview, { file_name: 'a.csv', counts, can_import: true })
+const validPreview = aRecord(BulkPreview, { file_name: 'a.csv', counts, can_import: true })
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
 const choose = (name: string) =>
   fireEvent.change(screen.getByTestId('bulk-file'), { target: { files: [new File(['a'], name)] } })
@@ -23,7 +23,7 @@ async function check(answers: MockAnswers) {
 
 test('an import retried after a lost answer keeps its idempotency key, and another file gets a new key', async () => {
   const answers: MockAnswers = {
-    'POST /bulk/preview/:kind': passed,
+    'POST /bulk/preview/:kind': validPreview,
     'POST /bulk/import/:kind': dropConnection,
   }
   const sent = await check(answers)
@@ -68,7 +68,7 @@ test('the check of a file is ignored if the user has chosen another file in the 
   screen.getByText('Checking every row…')
   choose('b.csv')
   await act(async () => {
-    answer(passed)
+    answer(validPreview)
     await new Promise((arrived) => setTimeout(arrived, 20))
   })
   expect(screen.queryByTestId('bulk-check')).toBeNull()
@@ -78,8 +78,12 @@ test('the check of a file is ignored if the user has chosen another file in the 
 test('an import rejected because of errors shows the rows with errors, and offers to skip them', async () => {
   const row = { row: 7, status: 'error' as const, values: {}, messages: ['First', 'Second', 'Third'] }
   await check({
-    'POST /bulk/preview/:kind': passed,
-    'POST /bulk/import/:kind': refusal(422, 'bulk_has_errors', { ...passed, can_import: false, rows: [row] }),
+    'POST /bulk/preview/:kind': validPreview,
+    'POST /bulk/import/:kind': refusal(422, 'bulk_has_errors', {
+      ...validPreview,
+      can_import: false,
+      rows: [row],
+    }),
   })
   await tap(await screen.findByRole('button', { name: 'Import' }))
   const line = await screen.findByText('First (+2)')
@@ -100,6 +104,6 @@ test.each([
   ['Fix the rows with errors in Excel', { error: 2, skip: 0 }],
 ])('a sheet without a valid row shows the message "%s"', async (says, wrong) => {
   const counts = { ok: 0, warn: 0, ...wrong }
-  await check({ 'POST /bulk/preview/:kind': { ...passed, counts, can_import: false } })
+  await check({ 'POST /bulk/preview/:kind': { ...validPreview, counts, can_import: false } })
   await screen.findByText(new RegExp(`^${says}`))
 })

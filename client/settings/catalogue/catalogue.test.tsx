@@ -23,7 +23,7 @@ beforeEach(async () => {
 const button = (name: string) => screen.getAllByRole<HTMLButtonElement>('button', { name }).at(-1)!
 const press = (name: string) => tap(button(name))
 const field = () => screen.getByRole<HTMLInputElement>('textbox')
-const written = () =>
+const listWrites = () =>
   requests.filter(({ method }) => method !== 'GET').map(({ method, path, body }) => [method, path, body])
 
 test.each([
@@ -51,7 +51,7 @@ test.each([
   typeText(field(), typed)
   fireEvent.keyDown(field(), { key: 'Enter' })
   await waitFor(() => expect(screen.queryByRole('textbox')).toBeNull())
-  expect(written()).toEqual([['POST', `/api/v1/catalogue/${kind}`, body]])
+  expect(listWrites()).toEqual([['POST', `/api/v1/catalogue/${kind}`, body]])
 })
 
 test('a new model needs a selected brand, and a rejected name stays in its field until the brand changes', async () => {
@@ -80,7 +80,7 @@ test('only the shop’s own entries can be renamed or deleted, and deleting an e
   for (const name of ['Close', 'Storage', 'Rename']) await press(name)
   typeText(field(), '4tb')
   await press('Save')
-  expect(written()).toEqual([
+  expect(listWrites()).toEqual([
     ['DELETE', '/api/v1/catalogue/brands/own', undefined],
     ['PATCH', '/api/v1/catalogue/storages/big', { name: '4TB', gigabytes: 4096 }],
   ])

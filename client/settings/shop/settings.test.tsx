@@ -45,7 +45,7 @@ const field = (label: string) =>
   (document.querySelector(`input[aria-label="${label}"]`) ??
     document.getElementById(screen.getByText(label).closest('label')!.htmlFor)) as HTMLInputElement
 const button = (testid: string) => screen.getByTestId<HTMLButtonElement>(testid)
-const bar = () => screen.queryByTestId('save-bar')
+const findSaveBar = () => screen.queryByTestId('save-bar')
 
 test.each([
   {
@@ -103,9 +103,9 @@ test('saving one settings card keeps unsaved input in the others, and changes ma
 
   typeText(field('Invoice prefix'), '')
   server.shop = { ...server.shop, tax_rate: 17 }
-  await tap(within(bar()!).getByRole('button'))
+  await tap(within(findSaveBar()!).getByRole('button'))
   expect(server.sent[1]).toMatchObject({ city: 'Multan', tax_rate: 17, invoice_prefix: 'INV' })
-  await expect.poll(bar).toBeNull()
+  await expect.poll(findSaveBar).toBeNull()
 })
 
 test('saving a new barcode prefix keeps the barcode type that another device has chosen', async () => {
@@ -128,10 +128,10 @@ test('the save bar disappears if the change is reverted, and shows the error if 
   await openSettings({}, { 'PATCH /shops/current': refusal(403, 'forbidden') })
   typeText(field('City'), 'Multan')
   typeText(field('City'), '')
-  expect(bar()).toBeNull()
+  expect(findSaveBar()).toBeNull()
   typeText(field('City'), 'Multan')
-  await tap(within(bar()!).getByRole('button'))
-  await within(bar()!).findByRole('alert')
+  await tap(within(findSaveBar()!).getByRole('button'))
+  await within(findSaveBar()!).findByRole('alert')
   expect(field('City').value).toBe('Multan')
 })
 

@@ -43,7 +43,7 @@ afterEach(() => vi.unstubAllGlobals())
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
 const press = (name: string) => tap(button(name))
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
-const written = () => requests.findLast(({ method }) => method === 'PUT')?.body
+const readLastPut = () => requests.findLast(({ method }) => method === 'PUT')?.body
 
 test('a PIN has four to six digits, and a wrong password neither signs the user out nor clears his input', async () => {
   answers['PUT /me/pin'] = ({ body }) =>
@@ -62,7 +62,7 @@ test('a PIN has four to six digits, and a wrong password neither signs the user 
 
   typeText(field('Your password'), 'right')
   await press('Save')
-  expect(written()).toEqual({ password: 'right', pin: '123456' })
+  expect(readLastPut()).toEqual({ password: 'right', pin: '123456' })
   expect(readLastLogin()).toMatchObject({ name: 'Bilal', hasPin: true })
   await press('Set quick PIN')
   expect([field('Your password').value, field('Enter your PIN').value]).toEqual(['', ''])
@@ -83,7 +83,7 @@ test('a new password must be repeated, and ends fingerprint login until the user
   expect([screen.queryByText(/not the same/) !== null, button('Save').disabled]).toEqual([true, true])
   typeText(field('New password again'), 'longer')
   await press('Save')
-  expect(written()).toEqual({ current_password: 'old', new_password: 'longer' })
+  expect(readLastPut()).toEqual({ current_password: 'old', new_password: 'longer' })
   await press('Done')
 
   await screen.findByText(/fingerprint login on this phone has ended/)

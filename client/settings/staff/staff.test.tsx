@@ -15,7 +15,7 @@ import { StaffPage } from './StaffPage.tsx'
 
 const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
 const field = (name: string) => screen.getByRole<HTMLInputElement>('textbox', { name })
-const written = (requests: MockRequest[]) =>
+const listWrittenBodies = (requests: MockRequest[]) =>
   requests.filter(({ method }) => method !== 'GET').map(({ body }) => body)
 const hamza = aRecord(StaffUser, { id: 'h', name: 'Hamza', role: 'salesman', is_active: true })
 
@@ -48,7 +48,7 @@ test('a new user needs a password of six characters, and a rejected form keeps i
   expect(button('Save').disabled).toBe(true)
   typeText(password, '123456')
   await tap(button('Save'))
-  expect(written(requests)).toEqual([
+  expect(listWrittenBodies(requests)).toEqual([
     { name: 'Hamza', phone: '03001234567', password: '123456', role: 'salesman' },
   ])
   expect([screen.getAllByRole('alert').length, field('Name').value]).toEqual([1, 'Hamza'])
@@ -80,7 +80,7 @@ test('an owner’s row can’t be opened, and each change to a user is saved sep
   expect(screen.getByRole('alert')).toBeTruthy()
   await tap(button('Disable'))
   expect(button('Enable')).toBeTruthy()
-  expect(written(requests)).toEqual([{ role: 'manager' }, { is_active: false }])
+  expect(listWrittenBodies(requests)).toEqual([{ role: 'manager' }, { is_active: false }])
 })
 
 test('attendance can be entered for a day outside the displayed period', async () => {

@@ -70,73 +70,73 @@ async function openPage({ unit, past = ['bought'], money, role = 'owner', query 
 }
 
 const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
-const inRow = (label: string, name: string) =>
+const findButtonInRow = (label: string, name: string) =>
   within(screen.getByRole('rowheader', { name: label }).parentElement!).getByRole('button', {
     name: `${name} ${label}`,
   })
 const field = (label: string) => within(screen.getByRole('dialog')).getByLabelText(label)
 
-const always = 'sticker price note edit'
-const ofPurchase = `${always} changeSeller changePaid`
+const commonActions = 'sticker price note edit'
+const purchasedUnitActions = `${commonActions} changeSeller changePaid`
 const corrections = 'balances fixImei lock retype'
 
 test.each<[string, Partial<Device>, Past, boolean, string]>([
-  ['a salesman', {}, ['bought'], false, `sell verify loan faulty repair ${always} lock`],
+  ['a salesman', {}, ['bought'], false, `sell verify loan faulty repair ${commonActions} lock`],
   [
     'a bought phone',
     {},
     ['bought'],
     true,
-    `sell verify loan faulty repair ${ofPurchase} returnSeller fixCost ${corrections} writeOff deletePurchase`,
+    `sell verify loan faulty repair ${purchasedUnitActions} returnSeller fixCost ${corrections} writeOff deletePurchase`,
   ],
   [
     'a phone that is back in stock after a sale',
     {},
     ['bought', 'sold'],
     true,
-    `sell verify loan faulty repair ${ofPurchase} returnSeller ${corrections} writeOff`,
+    `sell verify loan faulty repair ${purchasedUnitActions} returnSeller ${corrections} writeOff`,
   ],
   [
     'a faulty phone',
     { status: 'faulty' },
     ['bought'],
     true,
-    `sell verify faultEdit faultyCleared repair ${ofPurchase} returnSeller fixCost ${corrections} writeOff deletePurchase`,
+    `sell verify faultEdit faultyCleared repair ${purchasedUnitActions} returnSeller fixCost ${corrections} writeOff deletePurchase`,
   ],
   [
     'a phone in repair',
     { status: 'in_repair' },
     ['bought'],
     true,
-    `verify repairBack ${ofPurchase} fixCost ${corrections}`,
+    `verify repairBack ${purchasedUnitActions} fixCost ${corrections}`,
   ],
   [
     'a sold phone',
     { status: 'sold' },
     ['bought', 'sold'],
     true,
-    `verify return ${ofPurchase} changeBuyer ${corrections} deleteSale`,
+    `verify return ${purchasedUnitActions} changeBuyer ${corrections} deleteSale`,
   ],
   [
     'a box-packed phone with a flagged ID check',
     { condition: 'box_pack', verification_status: 'flagged' },
     [],
     false,
-    `verify loan faulty repair ${always}`,
+    `verify loan faulty repair ${commonActions}`,
   ],
   [
     'a box-packed phone with a clear ID check',
     { condition: 'box_pack', verification_status: 'clear' },
     [],
     false,
-    `sell verify loan faulty repair ${always}`,
+    `sell verify loan faulty repair ${commonActions}`,
   ],
   [
     'a laptop that was removed from old stock and entered again',
     { category: 'laptop', condition: 'box_pack', verification_status: 'not_required' },
     ['old', 'removed', 'old'],
     true,
-    `sell loan faulty repair ${always} balances removeOld writeOff`,
+    `sell loan faulty repair ${commonActions} balances removeOld writeOff`,
   ],
 ])('the actions available for %s', (_, unit, past, mayManage, keys) => {
   const page = {
@@ -170,7 +170,7 @@ test.each<[Partial<Device>, string | undefined]>([
 })
 
 test('actions that change, return or delete a purchase or sale open the page for it', () => {
-  const led: string[] = []
+  const openedUrls: string[] = []
   const unit = (status: Device['status'], past: Past) => {
     const page = {
       history: historyOf(past),
@@ -179,11 +179,14 @@ test('actions that change, return or delete a purchase or sale open the page for
       openSheet() {},
       postEvent() {},
     }
-    return listDeviceActions(aUnit({ status }), { ...page, navigateTo: (address) => led.push(address) })
+    return listDeviceActions(aUnit({ status }), {
+      ...page,
+      navigateTo: (address) => openedUrls.push(address),
+    })
   }
   for (const { key, run } of [...unit('sold', ['bought', 'sold']), ...unit('in_stock', ['bought'])])
     if (/^(change|return|delete)/.test(key)) run()
-  expect(led).toEqual([
+  expect(openedUrls).toEqual([
     '/return/new?device=u',
     '/purchases/p?change=1',
     '/purchases/p?paid=1',
@@ -211,20 +214,23 @@ test.each<[Page, string]>([
 )
 
 test('a reserved phone shows its customer, and the reservation can be released', async () => {
-  const sent = await openPage({
+  const listSentBodies = await openPage({
     unit: { reserved_party_id: 'ali', reserved_party_name: 'Ali', reserved_note: 'Advance' },
     answers: { 'POST /devices/:id/release': undefined },
   })
   expect(document.body.textContent).toMatch(/Reserved for.{0,20}Ali.*Advance/)
   await tap(button('Release'))
-  expect(sent()).toEqual([{}])
+  expect(listSentBodies()).toEqual([{}])
 })
 
 test('after an old-stock entry is removed with a reason, the stock page opens', async () => {
-  const sent = await openPage({ past: ['old'], query: '?delete=1' })
+  const listSentBodies = await openPage({ past: ['old'], query: '?delete=1' })
   typeText(await screen.findByRole('textbox'), 'Twice ')
   await tap(button('Remove old-stock entry'))
-  expect([sent(), screen.getByTestId('address').textContent]).toEqual([[{ reason: 'Twice' }], '/stock'])
+  expect([listSentBodies(), screen.getByTestId('address').textContent]).toEqual([
+    [{ reason: 'Twice' }],
+    '/stock',
+  ])
 })
 
 test.each(['GET /devices/:id', 'GET /devices/:id/history', 'GET /devices/:id/money'])(
@@ -239,24 +245,24 @@ test.each<Partial<Device>>([
   { lock_type: 'icloud', imei1: 'VQ000007', pta_status: 'unknown' },
   { category: 'tablet', cellular: false, imei1: 'DMPX1234', serial: 'DMPX1234' },
 ])('editing a unit without IMEI sends only the changed field: %j', async (unit) => {
-  const sent = await openPage({ unit, query: '?edit=1' })
+  const listSentBodies = await openPage({ unit, query: '?edit=1' })
   typeText(field('Shelf / place'), 'Rack 2')
   await tap(button('Save'))
-  expect(sent()).toEqual([{ location: 'Rack 2' }])
+  expect(listSentBodies()).toEqual([{ location: 'Rack 2' }])
 })
 
 test('the owner can’t set an asking price below the cost', async () => {
   await openPage()
-  await tap(inRow('Asking price', 'Change'))
-  const isOff = ['39999', '40000', ''].map((price) => {
+  await tap(findButtonInRow('Asking price', 'Change'))
+  const saveDisabled = ['39999', '40000', ''].map((price) => {
     typeText(field('Asking price'), price)
     return button('Save').disabled
   })
-  expect(isOff).toEqual([true, false, false])
+  expect(saveDisabled).toEqual([true, false, false])
 })
 
 test('a salesman who changes an asking price is asked for the owner’s PIN until the PIN is right', async () => {
-  const sent = await openPage({
+  const listSentBodies = await openPage({
     role: 'salesman',
     answers: {
       'PATCH /devices/:id': ({ body }) =>
@@ -265,7 +271,7 @@ test('a salesman who changes an asking price is asked for the owner’s PIN unti
           : refusal(403, body.approval_pin ? 'pin_wrong' : 'pin_required'),
     },
   })
-  await tap(inRow('Asking price', 'Change'))
+  await tap(findButtonInRow('Asking price', 'Change'))
   typeText(field('Asking price'), '44000')
   await tap(button('Save'))
   typeText(field('Owner PIN'), '11x11')
@@ -273,15 +279,15 @@ test('a salesman who changes an asking price is asked for the owner’s PIN unti
   screen.getByText('Wrong PIN. Try again.')
   typeText(field('Owner PIN'), '4821')
   await tap(button('Save'))
-  expect(sent()).toEqual(
+  expect(listSentBodies()).toEqual(
     [undefined, '1111', '4821'].map((approval_pin) => ({ asking_price: 44_000, approval_pin })),
   )
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
 test('correcting a purchase price shows its effect on the khata or galla before it is saved', async () => {
-  const sent = await openPage()
-  await tap(inRow('Cost', 'Correct'))
+  const listSentBodies = await openPage()
+  await tap(findButtonInRow('Cost', 'Correct'))
   typeText(field('Correct purchase price'), '40500')
   await tap(button(/The price really changed/))
   screen.getByText("Hamza's khata: Rs. 500 more to give")
@@ -290,11 +296,11 @@ test('correcting a purchase price shows its effect on the khata or galla before 
   expect(button('Save').disabled).toBe(true)
   typeText(field('Reason'), 'Typo')
   await tap(button('Save'))
-  expect(sent()).toEqual([{ device_id: 'u', cost: 40_500, mode: 'paid', reason: 'Typo' }])
+  expect(listSentBodies()).toEqual([{ device_id: 'u', cost: 40_500, mode: 'paid', reason: 'Typo' }])
 })
 
 test('removing the second IMEI sends neither IMEI, and a rejection is shown in the open sheet', async () => {
-  const sent = await openPage({
+  const listSentBodies = await openPage({
     unit: { imei2 },
     answers: { 'POST /devices/:id/correct-imei': refusal(403, 'forbidden') },
   })
@@ -302,7 +308,7 @@ test('removing the second IMEI sends neither IMEI, and a rejection is shown in t
   await tap(screen.getByRole('checkbox', { name: /no IMEI 2/ }))
   typeText(field('Reason'), 'No')
   await tap(button('Save'))
-  expect(sent()).toEqual([{ clear_imei2: true, reason: 'No' }])
+  expect(listSentBodies()).toEqual([{ clear_imei2: true, reason: 'No' }])
   within(screen.getByRole('dialog')).getByRole('alert')
 })
 
@@ -336,10 +342,10 @@ test.each<[Partial<Device>, boolean]>([
 })
 
 test('the parts of a dismantled phone are sent in the order in which they were ticked', async () => {
-  const sent = await openPage({ unit: { lock_type: 'google' } })
+  const listSentBodies = await openPage({ unit: { lock_type: 'google' } })
   await tap(button('Use for parts'))
   for (const part of ['Screen / LCD', 'Camera', 'Battery', 'Camera', 'Take it apart']) await tap(button(part))
-  expect(sent()).toEqual([{ parts: ['Screen / LCD', 'Battery'], note: null }])
+  expect(listSentBodies()).toEqual([{ parts: ['Screen / LCD', 'Battery'], note: null }])
 })
 
 const aSide = (more: Partial<UnitDealSide>) =>
@@ -353,7 +359,7 @@ const aSide = (more: Partial<UnitDealSide>) =>
     ...more,
   })
 
-const bought = {
+const purchaseSide = {
   doc_type: 'purchase',
   doc_id: 'p',
   no: 'PUR-1',
@@ -362,8 +368,8 @@ const bought = {
 } as const
 
 test('a payment for one phone is allocated to that phone, and shows the party’s latest balance', async () => {
-  const sent = await openPage({
-    money: { sale: aSide({ held: 1_000 }), purchase: aSide({ ...bought, remaining: 7_000 }) },
+  const listSentBodies = await openPage({
+    money: { sale: aSide({ held: 1_000 }), purchase: aSide({ ...purchaseSide, remaining: 7_000 }) },
     answers: {
       'GET /parties/:id': ({ params: { id } }) =>
         id === 'ali'
@@ -377,20 +383,20 @@ test('a payment for one phone is allocated to that phone, and shows the party’
   const sheet = screen.getByRole('dialog')
   expect(sheet.textContent).toContain('23,456')
   await tap(sheet.querySelector('form button[type=submit], form button:not([type])')!)
-  expect(sent()).toMatchObject([
+  expect(listSentBodies()).toMatchObject([
     { party_id: 'ali', direction: 'in', allocations: [{ document_id: 's', device_id: 'u', amount: 8_000 }] },
   ])
 })
 
 test('"Pay for this phone" pays the seller of the phone, not its buyer', async () => {
-  const sent = await openPage({
-    money: { sale: aSide({}), purchase: aSide({ ...bought, remaining: 7_000 }) },
+  const listSentBodies = await openPage({
+    money: { sale: aSide({}), purchase: aSide({ ...purchaseSide, remaining: 7_000 }) },
     answers: { 'GET /parties/:id': ({ params: { id } }) => aParty({ id: id!, balance: -7_000 }) },
   })
   await tap(button('Pay for this phone'))
   const sheet = screen.getByRole('dialog')
   await tap(sheet.querySelector('form button[type=submit], form button:not([type])')!)
-  expect(sent()).toMatchObject([
+  expect(listSentBodies()).toMatchObject([
     {
       party_id: 'hamza',
       direction: 'out',

@@ -13,15 +13,15 @@ import { LockedPhoneForm } from './LockedPhoneForm.tsx'
 import { blankDeviceLine, type DeviceFormLine } from './line.ts'
 
 const [imei, second] = ['356938035643809', '490154203237518']
-const named = (name: string) => ({ id: name, name, is_global: true })
+const aCatalogueEntry = (name: string) => ({ id: name, name, is_global: true })
 const catalogue: MockAnswers = {
   'GET /catalogue/brands': ['Samsung', 'Apple'].map((name) => ({
-    ...named(name),
+    ...aCatalogueEntry(name),
     name_ur: null,
     model_count: 2,
   })),
-  'GET /catalogue/models': ['A15', 'A25'].map((name) => ({ ...named(name), brand_id: 'Samsung' })),
-  'GET /catalogue/colours': [{ ...named('Black'), name_ur: null }],
+  'GET /catalogue/models': ['A15', 'A25'].map((name) => ({ ...aCatalogueEntry(name), brand_id: 'Samsung' })),
+  'GET /catalogue/colours': [{ ...aCatalogueEntry('Black'), name_ur: null }],
 }
 const aLine = (more: Partial<DeviceFormLine> = {}): DeviceFormLine => ({
   ...blankDeviceLine(imei, 'walk_in'),
@@ -31,7 +31,7 @@ const aLine = (more: Partial<DeviceFormLine> = {}): DeviceFormLine => ({
   cost: '1500',
   ...more,
 })
-const seen = (status: DeviceStatus) => ({
+const anImeiLookup = (status: DeviceStatus) => ({
   found: true,
   luhn_ok: true,
   times_bought: 1,
@@ -47,14 +47,14 @@ async function openForm(
   const onSave = vi.fn()
   await openScreen(<DeviceForm initialLine={aLine(line)} onSave={onSave} {...props} />)
   const saved = async (): Promise<DeviceFormLine> => {
-    await tap(submit())
+    await tap(findSubmitButton())
     return onSave.mock.lastCall?.[0]
   }
   return { requests, saved }
 }
 const button = (name: string | RegExp) =>
   screen.getByText(name, { selector: 'button, button *' }).closest('button')!
-const submit = () => [...document.querySelectorAll('button')].at(-1)!
+const findSubmitButton = () => [...document.querySelectorAll('button')].at(-1)!
 const field = (label: string) => screen.getByLabelText<HTMLInputElement>(label, { selector: 'input' })
 
 test.each([
@@ -65,15 +65,19 @@ test.each([
 ] as const)(
   'an IMEI of a unit with status $status blocks saving the line of unit $unit_id: $isHeld',
   async ({ status, unit_id, isHeld }) => {
-    await openForm({ unit_id }, { 'GET /devices/imei/:number': seen(status) }, { isExistingLine: true })
-    expect(isDisabled(submit())).toBe(isHeld)
+    await openForm(
+      { unit_id },
+      { 'GET /devices/imei/:number': anImeiLookup(status) },
+      { isExistingLine: true },
+    )
+    expect(isDisabled(findSubmitButton())).toBe(isHeld)
   },
 )
 
 test('the history of a phone that the shop buys back opens in a new tab, and the form keeps its input', async () => {
   const openTab = vi.spyOn(window, 'open').mockReturnValue(null)
   onTestFinished(() => openTab.mockRestore())
-  await openForm({ cost: '38000' }, { 'GET /devices/imei/:number': seen('sold') })
+  await openForm({ cost: '38000' }, { 'GET /devices/imei/:number': anImeiLookup('sold') })
   await tap(await screen.findByText('Open its history'))
   expect(openTab.mock.lastCall?.slice(0, 2)).toEqual(['/stock/unit', '_blank'])
   screen.getByDisplayValue('38,000')
@@ -83,11 +87,11 @@ test('a unit can be saved without an IMEI only if it had none before, and never 
   const { saved } = await openForm({ unit_id: 'unit', imei1: '' }, {}, { isExistingLine: true })
   expect(await saved()).toMatchObject({ imei1: '' })
   typeText(field('IMEI'), imei.slice(1))
-  expect(isDisabled(submit())).toBe(true)
+  expect(isDisabled(findSubmitButton())).toBe(true)
   cleanup()
   await openForm({ unit_id: 'other' }, {}, { isExistingLine: true })
   typeText(field('IMEI'), '')
-  expect(isDisabled(submit())).toBe(true)
+  expect(isDisabled(findSubmitButton())).toBe(true)
 })
 
 test('an IMEI in Urdu digits is converted, and a wrong check digit only shows a warning', async () => {
@@ -126,7 +130,7 @@ test('choosing another model replaces details from the model library, but keeps 
 })
 
 test('a unit can’t be saved while a new colour is typed but not added', async () => {
-  const { saved } = await openForm({}, { 'POST /catalogue/colours': named('Gold') })
+  const { saved } = await openForm({}, { 'POST /catalogue/colours': aCatalogueEntry('Gold') })
   await tap(button('New colour'))
   typeText(field('New colour'), 'Gold')
   expect(await saved()).toBeUndefined()
@@ -138,7 +142,8 @@ test('several units can’t be saved together while one IMEI is a duplicate or a
   const { saved } = await openForm(
     {},
     {
-      'GET /devices/imei/:number': ({ params }) => (params.number === second ? seen('in_repair') : undefined),
+      'GET /devices/imei/:number': ({ params }) =>
+        params.number === second ? anImeiLookup('in_repair') : undefined,
     },
     { allowsFurtherUnits: true },
   )
@@ -149,11 +154,11 @@ test('several units can’t be saved together while one IMEI is a duplicate or a
   }
   await add(imei)
   screen.getByText('This number is already in the list')
-  expect(isDisabled(submit())).toBe(true)
+  expect(isDisabled(findSubmitButton())).toBe(true)
 
   await add(second)
   await screen.findByText('Already in stock')
-  expect(isDisabled(submit())).toBe(true)
+  expect(isDisabled(findSubmitButton())).toBe(true)
 
   await tap(screen.getByLabelText('Remove'))
   await add('356938035643817')
@@ -165,9 +170,9 @@ test('an IMEI that is already on another line shows an error, and blocks saving'
   const others = [aLine({ imei1: '356938035643817', imei2: second })]
   await openForm({ imei1: '356938035643817' }, {}, { allowsFurtherUnits: true, otherLines: others })
   screen.getByText('This number is already in the list')
-  expect(isDisabled(submit())).toBe(true)
+  expect(isDisabled(findSubmitButton())).toBe(true)
   typeText(field('IMEI'), imei)
-  expect(isDisabled(submit())).toBe(false)
+  expect(isDisabled(findSubmitButton())).toBe(false)
   await tap(screen.getByRole('switch'))
   typeText(field('Next IMEI'), second)
   await tap(within(field('Next IMEI').parentElement!.parentElement!).getByRole('button'))
@@ -208,13 +213,13 @@ test.each<{ cursor: string; code: string; line: Partial<DeviceFormLine>; becomes
 
 test('a used tablet can be bought only if its locks were checked and none is still on', async () => {
   await openForm({ category: 'tablet', serial: 'R58X1234' })
-  expect(isDisabled(submit())).toBe(true)
+  expect(isDisabled(findSubmitButton())).toBe(true)
   await tap(screen.getAllByText('N/A')[3]!)
-  expect(isDisabled(submit())).toBe(false)
+  expect(isDisabled(findSubmitButton())).toBe(false)
   await tap(screen.getAllByText('Still on')[0]!)
   await tap(screen.getByRole('switch'))
   screen.getByText('A lock is still on — do not buy until it is removed')
-  expect(isDisabled(submit())).toBe(true)
+  expect(isDisabled(findSubmitButton())).toBe(true)
 })
 
 test('for a used tablet that the shop already owns, the lock warning doesn’t say "do not buy"', async () => {
@@ -222,7 +227,7 @@ test('for a used tablet that the shop already owns, the lock warning doesn’t s
   await tap(screen.getAllByText('Still on')[0]!)
   screen.getByText('A lock is still on. Have it removed first.')
   expect(screen.queryByText(/buy/)).toBeNull()
-  expect(isDisabled(submit())).toBe(true)
+  expect(isDisabled(findSubmitButton())).toBe(true)
 })
 
 test('the PTA answer "Blocked" only shows a warning, and "Non-PTA" changes the unit’s PTA status', async () => {
@@ -263,7 +268,7 @@ test('a locked phone can be saved without an IMEI, and has no warranty or PTA st
   await tap(button('Samsung'))
   await tap(button('A25'))
   typeText(field('Cost price'), '9000')
-  await tap(submit())
+  await tap(findSubmitButton())
   expect(onSave.mock.lastCall![0]).toMatchObject({
     lock_type: 'icloud',
     imei1: '',

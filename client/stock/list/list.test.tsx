@@ -29,7 +29,7 @@ beforeEach(() => {
   localStorage.removeItem('veltora.labelPrefs')
 })
 
-const question = (changes: object, route = '') => ({
+const buildFilters = (changes: object, route = '') => ({
   ...readInitialFilters(new URLSearchParams(route)),
   q: '',
   modelId: undefined,
@@ -58,16 +58,16 @@ test.each([
     'status=all&cols=name&statuses=in_stock%2Cfaulty&verification=pending%2Cflagged',
   ],
 ])('the stock export uses the filters of the list: %o, opened with "%s"', (changes, route, query) => {
-  expect(stockExportPath(question(changes, route), [], null)).toBe(`/api/v1/exports/stock?${query}`)
+  expect(stockExportPath(buildFilters(changes, route), [], null)).toBe(`/api/v1/exports/stock?${query}`)
 })
 
 test('a price filter can start at 0, and a salesman’s stored cost filter is ignored', () => {
-  const extraFilters = { ...question({}).extraFilters, min: '0', max: '9', costMin: '5', costMax: '7' }
+  const extraFilters = { ...buildFilters({}).extraFilters, min: '0', max: '9', costMin: '5', costMax: '7' }
   const prices = { price_min: 0, price_max: 9 }
-  expect(toDeviceFilter(question({ extraFilters, canSeeCost: true }))).toMatchObject({
+  expect(toDeviceFilter(buildFilters({ extraFilters, canSeeCost: true }))).toMatchObject({
     ...{ ...prices, cost_min: 5, cost_max: 7 },
   })
-  expect(toDeviceFilter(question({ extraFilters }))).toMatchObject({
+  expect(toDeviceFilter(buildFilters({ extraFilters }))).toMatchObject({
     ...{ ...prices, cost_min: undefined, cost_max: undefined },
   })
 })
@@ -111,10 +111,10 @@ test('in every sort order, units whose name matches the search come first', () =
     unit('late', 'appleiphone 13\t', '2026-02-01T00:00:00Z'),
     unit('early', 'appleiphone 12\t', '2026-01-01T00:00:00Z'),
   ]
-  const shown = (changes: object) =>
-    filterAndSortUnits(units, question({ q: 'apple', ...changes })).map(({ id }) => id)
-  expect(shown({})).toEqual(['late', 'early', 'from Apple House'])
-  expect(shown({ sort: 'oldest' })).toEqual(['early', 'late', 'from Apple House'])
+  const listSortedIds = (changes: object) =>
+    filterAndSortUnits(units, buildFilters({ q: 'apple', ...changes })).map(({ id }) => id)
+  expect(listSortedIds({})).toEqual(['late', 'early', 'from Apple House'])
+  expect(listSortedIds({ sort: 'oldest' })).toEqual(['early', 'late', 'from Apple House'])
 })
 
 test('a laptop’s short description lists processor, memory, drives and display size', () => {
@@ -145,9 +145,9 @@ test('the selected filter card is remembered when the stock page is left, but no
   await openScreen(<StockPage />)
   await tap(screen.getByTestId('card-faulty'))
   cleanup()
-  expect(question({}).mode).toBe('faulty')
+  expect(buildFilters({}).mode).toBe('faulty')
   useSession.setState({ activeShopId: 'another' })
-  expect(question({}).mode).toBe('')
+  expect(buildFilters({}).mode).toBe('')
 })
 
 test('the stock table of a laptop shop has no columns that only apply to phones', async () => {

@@ -23,7 +23,7 @@ const lines = [
 ]
 const aBill = (more: Partial<Sale> = {}) =>
   aRecord(Sale, { id: ids[0], status: 'paid', party_id: 'ali', party_name: 'Ali', lines, ...more })
-const button = (name: string | RegExp) => screen.getByRole('button', { name })
+const button = (label: string | RegExp) => screen.getByRole('button', { name: label })
 const open = (address: string, role: Role = 'owner') =>
   openScreen(
     <Routes>
@@ -35,7 +35,7 @@ const open = (address: string, role: Role = 'owner') =>
     address,
   )
 
-const [change, name, back, edit, remove, exchange] = [
+const [changeCustomer, assignCustomer, returnItems, edit, deleteBill, deleteExchange] = [
   'Change customer',
   'Put on a customer',
   'Return items',
@@ -44,18 +44,20 @@ const [change, name, back, edit, remove, exchange] = [
   'Delete this exchange',
 ]
 test.each<[string, Role, Partial<Sale>, unknown[]]>([
-  ['a live bill', 'owner', {}, [change, back, edit, remove]],
-  ['a live bill', 'salesman', {}, [back]],
-  ['a walk-in’s bill', 'manager', { party_id: null }, [name, edit, remove]],
-  ['a returned bill', 'owner', { status: 'returned' }, [change]],
+  ['a live bill', 'owner', {}, [changeCustomer, returnItems, edit, deleteBill]],
+  ['a live bill', 'salesman', {}, [returnItems]],
+  ['a walk-in’s bill', 'manager', { party_id: null }, [assignCustomer, edit, deleteBill]],
+  ['a returned bill', 'owner', { status: 'returned' }, [changeCustomer]],
   ['a deleted bill', 'owner', { status: 'void' }, []],
-  ['an exchange’s bill', 'owner', { exchange_id: 'x' }, [back, exchange]],
+  ['an exchange’s bill', 'owner', { exchange_id: 'x' }, [returnItems, deleteExchange]],
 ])('%s shows the %s only the allowed actions', async (_, role, more, offered) => {
   mockServer({ 'GET /sales/:id': aBill(more) })
   await open('/sales/1', role)
   const shown = screen.getAllByRole('button').map((one) => one.textContent)
   expect(
-    [change, name, back, edit, remove, exchange].filter((text) => shown.some((one) => one.startsWith(text))),
+    [changeCustomer, assignCustomer, returnItems, edit, deleteBill, deleteExchange].filter((text) =>
+      shown.some((one) => one.startsWith(text)),
+    ),
   ).toEqual(offered)
 })
 
@@ -156,7 +158,7 @@ test('a quick return takes only lines that aren’t returned yet, and a retry re
     'POST /returns/sale': () => answers.shift()!(),
   })
   await open('/sales/1')
-  await tap(button(back))
+  await tap(button(returnItems))
   const sheet = within(screen.getByRole('dialog'))
   sheet.getByText('Rs. 9,000')
   await tap(button('Confirm'))

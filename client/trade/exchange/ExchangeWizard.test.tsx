@@ -70,8 +70,10 @@ test('if no price is entered, the new phone of an exchange is sold at its curren
   presetDrafts('exchange.', { step: 2, party: aParty(), old, phone: aUnit() })
   await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=3')
   let arrive = () => {}
-  const now = new Promise<Device>((given) => (arrive = () => given(aUnit({ asking_price: 43_000 }))))
-  answers['GET /devices/:id'] = () => now
+  const reloadedPhone = new Promise<Device>(
+    (given) => (arrive = () => given(aUnit({ asking_price: 43_000 }))),
+  )
+  answers['GET /devices/:id'] = () => reloadedPhone
   void refreshShopData()
   // The user can't continue while the new asking price is loading: otherwise the exchange would use the old price.
   await waitFor(() => expect(isDisabled(screen.getByRole('button', { name: '…' }))).toBe(true))

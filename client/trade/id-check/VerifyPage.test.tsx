@@ -86,13 +86,13 @@ const unreadCard = {
 
 test('an ID check can’t be saved while the card photo is being read, and then includes the photo and CNIC number', async () => {
   mockPictures()
-  let read = () => {}
+  let finishReading = () => {}
   const requests = await open({
     'GET /ai/status': aRecord(AiStatus, { configured: true }),
     'POST /files': { path: 'card.jpg' },
     'POST /ai/read-photo': () =>
       new Promise((resolve) => {
-        read = () => resolve({ ...unreadCard, cnic: '35202-1234567-1' })
+        finishReading = () => resolve({ ...unreadCard, cnic: '35202-1234567-1' })
       }),
   })
   const photo = new File(['x'], 'card.jpg')
@@ -100,7 +100,7 @@ test('an ID check can’t be saved while the card photo is being read, and then 
     async () => void fireEvent.change(screen.getByTestId('cnic-photo'), { target: { files: [photo] } }),
   )
   expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
-  await act(async () => read())
+  await act(async () => finishReading())
   await tap(await screen.findByRole('button', { name: 'Save' }))
   expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
     cnic_no: '35202-1234567-1',
@@ -155,9 +155,9 @@ test.each<Partial<Device>>([
   { status: 'sold' },
   { status: 'in_repair' },
   { lock_checks: { activation: 'not_cleared' } },
-])('a cleared ID check doesn’t say that a phone with %j can be sold', async (its) => {
+])('a cleared ID check doesn’t say that a phone with %j can be sold', async (changes) => {
   await open({
-    'GET /devices/:id': { ...unit, ...its },
+    'GET /devices/:id': { ...unit, ...changes },
     'PUT /devices/:id/verification': { result: 'clear', missing: [], override_reason: null },
   })
   await tap(await screen.findByRole('button', { name: 'Save' }))
@@ -165,7 +165,7 @@ test.each<Partial<Device>>([
   expect(screen.queryByText(/can be sold/)).toBeNull()
 })
 
-const choose = (photo: string, name: string) =>
+const choosePhoto = (photo: string, name: string) =>
   act(
     async () =>
       void fireEvent.change(screen.getByTestId(`photo-verify.${photo}`), {
@@ -196,13 +196,13 @@ test('a photo that fails to upload shows an error, can be chosen again, and does
   let answer = (): { path: string } => ({ path: 'face.jpg' })
   const requests = await open({ 'POST /files': () => answer() })
   await screen.findByTestId('signature-pad')
-  await choose('sellerPhoto', 'face.jpg')
+  await choosePhoto('sellerPhoto', 'face.jpg')
   answer = dropConnection
-  await choose('cnicBack', 'back.jpg')
+  await choosePhoto('cnicBack', 'back.jpg')
   await screen.findByText(/The server does not answer/)
   answer = () => ({ path: 'back.jpg' })
-  await choose('cnicBack', 'back.jpg')
-  await choose('cnicFront', 'half.jpg')
+  await choosePhoto('cnicBack', 'back.jpg')
+  await choosePhoto('cnicFront', 'half.jpg')
   await screen.findByText(/can’t be read/)
   await tap(await screen.findByRole('button', { name: 'Save' }))
   expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
@@ -231,12 +231,12 @@ test('if another user has saved the same ID check, the form shows the conflict a
 })
 
 test('after an override, the ID check is saved with the new state token and the notes entered before', async () => {
-  let isLetPass = false
+  let isOverridden = false
   const requests = await open({
     'GET /devices/:id/verification': () =>
-      isLetPass ? aRecord(SavedVerification, { check_token: 'let pass' }) : refusal(404, 'not_found'),
+      isOverridden ? aRecord(SavedVerification, { check_token: 'let pass' }) : refusal(404, 'not_found'),
     'POST /devices/:id/verification/override': () => {
-      isLetPass = true
+      isOverridden = true
       return { result: 'pending', missing: [], override_reason: 'I know him' }
     },
   })

@@ -9,7 +9,7 @@ import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { OpeningStockPage } from './OpeningStockPage.tsx'
 
 /** Signs in a user and stores his draft of old stock with these IMEIs. */
-function typeOldStock(imeis: string[]) {
+function presetOldStockDraft(imeis: string[]) {
   signIn()
   const { me, activeShopId } = useSession.getState()
   const lines = imeis.map((imei) => ({ ...blankDeviceLine(imei), cost: '41500' }))
@@ -20,7 +20,7 @@ function typeOldStock(imeis: string[]) {
 const shownImeis = () => screen.queryAllByText(/^(\d)\1\1$/).map((imei) => imei.textContent)
 
 test('saving old stock stops at a rejected phone, and a retry continues there with the same idempotency key', async () => {
-  const lines = typeOldStock(['111', '222', '333'])
+  const lines = presetOldStockDraft(['111', '222', '333'])
   let refused = '222'
   const requests = mockServer({
     'POST /devices/opening-stock': ({ body }) =>
@@ -45,7 +45,7 @@ test('saving old stock stops at a rejected phone, and a retry continues there wi
 })
 
 test('unsaved old stock is still there when the user leaves the page and returns, even during saving', async () => {
-  typeOldStock(['111', '222'])
+  presetOldStockDraft(['111', '222'])
   let answer = () => {}
   mockServer({
     'POST /devices/opening-stock': ({ body }) =>
@@ -76,7 +76,7 @@ test('unsaved old stock is still there when the user leaves the page and returns
 })
 
 test('the draft of old stock survives closing the tab, and is deleted when another user signs in', async () => {
-  typeOldStock(['111'])
+  presetOldStockDraft(['111'])
   mockServer({})
   const reopen = async () => {
     cleanup()

@@ -27,7 +27,12 @@ import { listInvalidFields, toPurchaseRequest, toReplacementRequest } from './re
 import { loadPurchaseDraft } from './savedPurchase.ts'
 
 const phone = { ...blankDeviceLine('356938035643809'), cost: '2000' }
-const typed = (description: string, qty: string) => ({ key: description, description, qty, unit_cost: '0.1' })
+const typedLine = (description: string, qty: string) => ({
+  key: description,
+  description,
+  qty,
+  unit_cost: '0.1',
+})
 const udhaar = newPaymentDraft('udhaar')
 const online = { ...newPaymentDraft('online'), bank: 'JazzCash' }
 const aDraft = (changes: Partial<PurchaseDraft>) => ({
@@ -36,7 +41,7 @@ const aDraft = (changes: Partial<PurchaseDraft>) => ({
   devices: [phone],
   ...changes,
 })
-const edited = (purchased_at = '') => ({
+const editedBill = (purchased_at = '') => ({
   id: 'bill',
   no: 'PUR-7',
   purchased_at,
@@ -45,20 +50,20 @@ const edited = (purchased_at = '') => ({
 
 describe('the purchase request', () => {
   test.each<[string, Partial<PurchaseDraft>, object]>([
-    ['leaves out a line without a description', { misc: [typed(' ', '5')] }, { paid: 2000, misc: [] }],
+    ['leaves out a line without a description', { misc: [typedLine(' ', '5')] }, { paid: 2000, misc: [] }],
     [
       'counts one piece if the quantity is empty',
-      { misc: [typed('Bag', '')] },
+      { misc: [typedLine('Bag', '')] },
       { paid: 2000.1, misc: [{ qty: 1 }] },
     ],
     [
       'has no floating-point error in the amount paid',
-      { devices: [], misc: [typed('Bag', '3')] },
+      { devices: [], misc: [typedLine('Bag', '3')] },
       { paid: 0.3 },
     ],
     [
       'sends the quantity in boxes if the item was bought in boxes',
-      { misc: [{ ...typed('Cable', '2'), accessory_id: 'cable', unit: 'box', sizes: { box: 20 } }] },
+      { misc: [{ ...typedLine('Cable', '2'), accessory_id: 'cable', unit: 'box', sizes: { box: 20 } }] },
       { misc: [{ qty: 2, unit: 'box' }] },
     ],
     [
@@ -74,7 +79,7 @@ describe('the purchase request', () => {
     ['pays no more than the total', { payment: udhaar, paidNow: '3000' }, { paid: 2000 }],
     [
       'of an edited cash purchase pays the new total',
-      { replaces: edited(), paidNow: '1500' },
+      { replaces: editedBill(), paidNow: '1500' },
       { paid: 2000 },
     ],
     [
@@ -86,19 +91,19 @@ describe('the purchase request', () => {
 
   test.each<[string, Partial<PurchaseDraft>]>([
     ['a total of 0', { discount: '2000' }],
-    ['a quantity of 0', { misc: [typed('Bag', '0')] }],
+    ['a quantity of 0', { misc: [typedLine('Bag', '0')] }],
     ['more paid than the total', { payment: udhaar, paidNow: '3000' }],
-    ['a price without a description', { misc: [typed('Bag', '1'), typed('', '1')] }],
+    ['a price without a description', { misc: [typedLine('Bag', '1'), typedLine('', '1')] }],
     ['an online payment without a bank', { payment: newPaymentDraft('online') }],
     ['an earlier purchase without a time', { earlier: true, when: '' }],
     ['a purchase time in the future', { earlier: true, when: '2999-01-01T10:00' }],
-    ['an edit whose reason is too short', { replaces: edited(), reason: ' ab ' }],
+    ['an edit whose reason is too short', { replaces: editedBill(), reason: ' ab ' }],
   ])('has one validation error with %s', (_, changes) =>
     expect(listInvalidFields(aDraft(changes))).toHaveLength(1),
   )
 
   test('of an edit sends empty and unused fields as null', () => {
-    const replaces = edited('2025-01-01T10:00:30.000Z')
+    const replaces = editedBill('2025-01-01T10:00:30.000Z')
     expect(toReplacementRequest(aDraft({ replaces, dueDate: '2030-01-01' }))).toMatchObject({
       reference: null,
       due_date: null,
@@ -108,10 +113,10 @@ describe('the purchase request', () => {
 
 const button = (name: string) => screen.getAllByRole<HTMLButtonElement>('button', { name }).at(-1)!
 const posts = (requests: MockRequest[]) => requests.filter(({ method }) => method === 'POST')
-const unit = (id: string, verification_status: PurchaseLine['verification_status']) =>
+const unitLine = (id: string, verification_status: PurchaseLine['verification_status']) =>
   aRecord(PurchaseLine, { id, device_id: id, device_label: id, verification_status })
 /** The server's answers when the wizard saves a purchase. */
-function saves(fields: Partial<Purchase>) {
+function purchaseAnswers(fields: Partial<Purchase>) {
   const purchase = aRecord(Purchase, { id: 'bill', ...fields })
   return { 'POST /purchases': purchase, 'GET /purchases/:id': purchase }
 }
@@ -141,13 +146,13 @@ describe('the purchase wizard', () => {
     await tap(screen.getByLabelText('I have checked: every detail is right'))
     await tap(button('Put in stock'))
   }
-  const offersCheck = () =>
+  const listOfferedChecks = () =>
     screen.getAllByTestId('bought-unit').map((card) => Boolean(within(card).queryByText('Check ID card now')))
 
   test('offers an ID check after a purchase from a dealer only for units that need one', async () => {
-    mockServer(saves({ lines: [unit('laptop', 'not_required'), unit('used', 'pending')] }))
+    mockServer(purchaseAnswers({ lines: [unitLine('laptop', 'not_required'), unitLine('used', 'pending')] }))
     await save({})
-    expect(offersCheck()).toEqual([false, true])
+    expect(listOfferedChecks()).toEqual([false, true])
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
@@ -166,12 +171,12 @@ describe('the purchase wizard', () => {
 
   test('keeps the purchase if skipping an ID check fails, and still offers the check for that phone', async () => {
     const requests = mockServer({
-      ...saves({ kind: 'walk_in', lines: [unit('a', 'pending'), unit('b', 'pending')] }),
+      ...purchaseAnswers({ kind: 'walk_in', lines: [unitLine('a', 'pending'), unitLine('b', 'pending')] }),
       'POST /devices/:id/verification/override': ({ params }) =>
         params.id === 'b' ? dropConnection() : undefined,
     })
     await save({ kind: 'walk_in', skipCheck: true })
-    expect(offersCheck()).toEqual([false, true])
+    expect(listOfferedChecks()).toEqual([false, true])
     expect(posts(requests)[1]!.body).toEqual({ reason: 'Known person, verification skipped by shopkeeper' })
     screen.getByText('Check the phone is not stolen')
   })
@@ -180,9 +185,9 @@ describe('the purchase wizard', () => {
     const bought = {
       id: 'bill',
       kind: 'walk_in',
-      lines: [unit('a', 'pending'), unit('b', 'pending')],
+      lines: [unitLine('a', 'pending'), unitLine('b', 'pending')],
     } as const
-    const checked = [unit('a', 'clear'), unit('b', 'pending')]
+    const checked = [unitLine('a', 'clear'), unitLine('b', 'pending')]
     mockServer({
       'POST /purchases': aRecord(Purchase, { ...bought, lines: [...bought.lines] }),
       'GET /purchases/:id': () => aRecord(Purchase, { ...bought, lines: checked }),
@@ -205,20 +210,20 @@ describe('the purchase wizard', () => {
     await tap(button('Put in stock'))
     await tap(screen.getAllByText('Check ID card now').at(-1)!)
     await tap(button('Back'))
-    expect(offersCheck()).toEqual([false, true])
+    expect(listOfferedChecks()).toEqual([false, true])
     await tap(screen.getByText('Menu'))
     screen.getByText('From a dealer')
   })
 
   test('doesn’t ask for an ID check that was skipped', async () => {
-    mockServer(saves({ kind: 'walk_in', lines: [unit('a', 'pending')] }))
+    mockServer(purchaseAnswers({ kind: 'walk_in', lines: [unitLine('a', 'pending')] }))
     await save({ kind: 'walk_in', skipCheck: true })
     screen.getByText('Skipped, known person')
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
   test('shows "Stolen? Do not sell" for a flagged phone instead of the notice for unchecked phones', async () => {
-    mockServer(saves({ kind: 'walk_in', lines: [unit('a', 'flagged')] }))
+    mockServer(purchaseAnswers({ kind: 'walk_in', lines: [unitLine('a', 'flagged')] }))
     await save({ kind: 'walk_in' })
     screen.getByText('Stolen? Do not sell')
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
@@ -228,10 +233,10 @@ describe('the purchase wizard', () => {
     mockServer()
     presetDrafts('purchase.', aDraft({ step: 1, kind: 'walk_in', skipCheck: true }))
     await open('/purchase/new?step=2')
-    const told = () => screen.queryAllByText(/the check stays open/).length
-    expect(told()).toBe(0)
+    const countNotices = () => screen.queryAllByText(/the check stays open/).length
+    expect(countNotices()).toBe(0)
     act(() => setOnline(false))
-    expect(told()).toBe(1)
+    expect(countNotices()).toBe(1)
   })
 
   test('puts an offline purchase in the outbox, and doesn’t skip its ID check', async () => {
@@ -284,7 +289,7 @@ describe('the purchase wizard', () => {
     signIn()
     presetDrafts(
       'purchase.',
-      aDraft({ step: 1, devices: [], misc: [typed('Bag', '2'), typed('Cable', '3')] }),
+      aDraft({ step: 1, devices: [], misc: [typedLine('Bag', '2'), typedLine('Cable', '3')] }),
     )
     await open('/purchase/new?step=2')
     await tap(button('Put in stock'))
@@ -343,7 +348,7 @@ describe('the purchase wizard', () => {
 
   test('loads all phones of a purchase in one request when the purchase is edited', async () => {
     sessionStorage.clear()
-    const lines = ['a', 'b', 'c'].map((id) => unit(id, 'clear'))
+    const lines = ['a', 'b', 'c'].map((id) => unitLine(id, 'clear'))
     const requests = mockServer({
       'GET /purchases/:id': aRecord(Purchase, { id: 'bill', party_id: 'p', lines }),
       'GET /parties/:id': aParty(),
@@ -358,7 +363,7 @@ describe('the purchase wizard', () => {
     signIn()
     const costs = { a: 12_000, b: 8_000 }
     const lines = Object.entries(costs).map(([id, cost]) => ({
-      ...unit(id, 'clear'),
+      ...unitLine(id, 'clear'),
       ...{ qty: 1, unit_cost: cost, net_cost: cost, landed_cost: cost },
     }))
     const payment = { method: 'online', bank: 'JazzCash', reference: '4711' } as const
@@ -395,7 +400,7 @@ describe('the purchase wizard', () => {
   test('doesn’t open a purchase for editing if some of its data fails to load', async () => {
     sessionStorage.clear()
     mockServer({
-      'GET /purchases/:id': aRecord(Purchase, { id: 'bill', party_id: 'p', lines: [unit('a', 'clear')] }),
+      'GET /purchases/:id': aRecord(Purchase, { id: 'bill', party_id: 'p', lines: [unitLine('a', 'clear')] }),
       'GET /devices/:id': dropConnection,
     })
     await open('/purchase/new?replace=bill')
@@ -426,7 +431,7 @@ describe('the purchase wizard', () => {
 
   test('starts a new purchase when opened from the menu during an edit', async () => {
     mockServer()
-    presetDrafts('purchase.', aDraft({ step: 1, replaces: edited() }))
+    presetDrafts('purchase.', aDraft({ step: 1, replaces: editedBill() }))
     await openScreen(
       <>
         <Link to="/purchase/new">Menu</Link>
@@ -534,7 +539,7 @@ describe('the purchase wizard', () => {
         aRecord(BarcodeLookup, query.code === cable.sku ? { kind: 'item', item: lookup } : { kind: 'none' }),
       'GET /accessories/:id': aRecord(AccessoryItem, { id: 'cable', name: 'Cable', avg_cost: 150 }),
     }
-    const twoCables = async () =>
+    const findTwoCables = async () =>
       within(await screen.findByTestId('misc-line')).findByDisplayValue<HTMLInputElement>('2')
     beforeEach(() => {
       installScanListener()
@@ -585,7 +590,7 @@ describe('the purchase wizard', () => {
       await tap(button('Close'))
       mockServer({}, dropConnection)
       for (const code of [cable.sku, cable.sku]) await scan(code)
-      await twoCables()
+      await findTwoCables()
       expect(screen.queryByRole('dialog')).toBeNull()
     })
   })

@@ -44,7 +44,7 @@ const accounts = [
   aRecord(CashAccount, { id: 'galla', name: 'Galla', is_default: true }),
   aRecord(CashAccount, { id: 'hbl', name: 'HBL' }),
 ]
-const cableBack = aRecord(ReturnRecord, {
+const cableReturn = aRecord(ReturnRecord, {
   id: 'old',
   no: 'SR-1',
   kind: 'sale',
@@ -55,8 +55,8 @@ const cableBack = aRecord(ReturnRecord, {
   reason_code: 'fault',
   reason: 'Loose',
 })
-const made = { id: 'new', no: 'SR-2', refund_amount: 9000, kept_amount: 1000 }
-const sentTo = (requests: MockRequest[], address: string) =>
+const savedReturn = { id: 'new', no: 'SR-2', refund_amount: 9000, kept_amount: 1000 }
+const requestsTo = (requests: MockRequest[], address: string) =>
   requests.filter((asked) => asked.address === address)
 
 test.each<{
@@ -127,18 +127,18 @@ test.each<{
   },
   {
     rule: 'that is edited is recalculated with the amount owed before the return',
-    draft: { correctedReturn: cableBack, selectedIds: ['cable'] },
+    draft: { correctedReturn: cableReturn, selectedIds: ['cable'] },
     // The customer had paid 300.10 of the cable's price. Refunds are paid in whole rupees.
     sent: ['refund', 300, 0.1],
     balance: 0,
   },
 ])('a customer’s return $rule', ({ sale, draft: typed, sent, balance }) => {
   const draft = { ...emptyReturnDraft, ...typed }
-  const back = calculateReturn(draft, aSale(sale), 'galla')
-  const { settlement, refund_amount, kept_amount, cash_account_id } = toReturnRequest(draft, back)
+  const calculatedReturn = calculateReturn(draft, aSale(sale), 'galla')
+  const { settlement, refund_amount, kept_amount, cash_account_id } = toReturnRequest(draft, calculatedReturn)
   expect([settlement, refund_amount, kept_amount].filter((field) => field !== undefined)).toEqual(sent)
   expect(cash_account_id).toBe(settlement === 'refund' ? 'galla' : undefined)
-  expect(back.money.balance).toBe(balance)
+  expect(calculatedReturn.money.balance).toBe(balance)
 })
 
 test.each([
@@ -203,7 +203,7 @@ test.each([
 
 test('a return keeps its idempotency key if the answer is lost or the preview is outdated', async () => {
   let previews = 0
-  const answers = [dropConnection, () => refusal(409, 'preview_stale'), () => made]
+  const answers = [dropConnection, () => refusal(409, 'preview_stale'), () => savedReturn]
   const requests = mockServer({
     'GET /sales/:id': aSale(),
     'GET /ledger/accounts': accounts,
@@ -221,7 +221,7 @@ test('a return keeps its idempotency key if the answer is lost or the preview is
   await tap(screen.getByText('Confirm return'))
   await screen.findByText('Return done')
 
-  const tries = sentTo(requests, 'POST /returns/sale')
+  const tries = requestsTo(requests, 'POST /returns/sale')
   const [first, second, third] = tries.map(({ headers }) => headers['Idempotency-Key'])
   expect([second, third]).toEqual([first, first])
   expect(tries[2]!.body).toMatchObject({
@@ -243,7 +243,7 @@ test.each(['faulty', 'in_stock'])(
         token: 'seen',
         devices: [{ device_id: 'unit', label: 'Galaxy A15', before: 'sold', after }],
       },
-      'POST /returns/sale': made,
+      'POST /returns/sale': savedReturn,
     })
     await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
     await screen.findByText('Give back from')
@@ -290,7 +290,7 @@ test('a refund for a walk-in sale is rounded down to whole rupees, and paid from
     'GET /ledger/accounts': accounts,
     'GET /parties': [aParty(), aParty({ id: 'sana', name: 'Sana' })],
     'POST /returns/sale/preview': { ok: true, token: 'seen' },
-    'POST /returns/sale': made,
+    'POST /returns/sale': savedReturn,
   })
   await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
   const field = await screen.findByLabelText<HTMLInputElement>('Give back to customer (Rs)')
@@ -302,18 +302,18 @@ test('a refund for a walk-in sale is rounded down to whole rupees, and paid from
   await tap(screen.getByRole('button', { name: /^Sana/ }))
   await tap(screen.getByRole('button', { name: 'Take it back' }))
   await tap(await screen.findByText('Confirm return'))
-  expect(sentTo(requests, 'POST /returns/sale')).toMatchObject([
+  expect(requestsTo(requests, 'POST /returns/sale')).toMatchObject([
     { body: { party_id: 'sana', cash_account_id: 'hbl', refund_amount: 1059 } },
   ])
 })
 
 test('a manager must give a reason to correct a saved return', async () => {
   const requests = mockServer({
-    'GET /returns/:id': cableBack,
+    'GET /returns/:id': cableReturn,
     'GET /sales/:id': aSale(),
     'GET /ledger/accounts': accounts,
     'POST /returns/:id/replace/preview': { ok: true, token: 'seen' },
-    'POST /returns/:id/replace': made,
+    'POST /returns/:id/replace': savedReturn,
   })
   await openScreen(<ReturnWizard />, 'manager', '/return/new?replace=old')
   const takeBack = await screen.findByRole<HTMLButtonElement>('button', { name: 'Take it back' })
@@ -325,7 +325,7 @@ test('a manager must give a reason to correct a saved return', async () => {
   await tap(takeBack)
   await screen.findByTestId('return-preview')
   await tap(screen.getByText('Confirm return'))
-  const [{ body }] = sentTo(requests, 'POST /returns/:id/replace') as [MockRequest]
+  const [{ body }] = requestsTo(requests, 'POST /returns/:id/replace') as [MockRequest]
   expect(body).toMatchObject({
     reason: 'Less',
     preview_token: 'seen',
@@ -355,7 +355,7 @@ test('a return to the seller starts with the preselected phone, and can’t be c
     'GET /purchases/:id': aRecord(Purchase, { id: 'bill', lines }),
     'GET /ledger/accounts': accounts,
     'POST /returns/purchase/preview': () => previews.shift(),
-    'POST /returns/purchase': made,
+    'POST /returns/purchase': savedReturn,
   })
   await openScreen(
     <SellerReturnSheet
@@ -384,7 +384,7 @@ test('a return to the seller starts with the preselected phone, and can’t be c
   await tap(screen.getByText('Return it'))
   await screen.findByTestId('return-preview')
   await tap(screen.getByText('Confirm return'))
-  expect(sentTo(requests, 'POST /returns/purchase')[0]!.body).toEqual({
+  expect(requestsTo(requests, 'POST /returns/purchase')[0]!.body).toEqual({
     purchase_id: 'bill',
     line_ids: ['b'],
     refund_amount: 10_000,
@@ -425,13 +425,16 @@ test('a return to the seller selects only phones that can be returned, and marks
 })
 
 const sticker = { id: 'unit 7', brand_name: '', model_name: '', imei1: '' }
-const fifty = Array.from({ length: 50 }, (_, n) => ({
+const fiftyLines = Array.from({ length: 50 }, (_, n) => ({
   id: `${n}`,
   device_id: `unit ${n}`,
   imei1: `3569000000${100 + n}`,
 }))
-const soldFifty = aSale({ lines: fifty.map((line) => aRecord(SaleLine, line)) })
-const boughtFifty = aRecord(Purchase, { id: 'lot', lines: fifty.map((line) => aRecord(PurchaseLine, line)) })
+const soldFifty = aSale({ lines: fiftyLines.map((line) => aRecord(SaleLine, line)) })
+const boughtFifty = aRecord(Purchase, {
+  id: 'lot',
+  lines: fiftyLines.map((line) => aRecord(PurchaseLine, line)),
+})
 
 test.each([
   { where: 'the return page', screen: <ReturnWizard />, address: '/return/new?invoice=bill' },
@@ -455,7 +458,7 @@ test.each([
       },
     })
     await openScreen(page, 'owner', address)
-    const ticked = () => {
+    const listSelectedImeis = () => {
       const rows = screen
         .queryAllByRole('button', { pressed: true })
         .filter((row) => /35690/.test(row.textContent))
@@ -464,33 +467,36 @@ test.each([
         (row) => /35690+(\d{3})/.exec(row.textContent)![1],
       )
     }
-    expect(ticked()).toHaveLength(50)
+    expect(listSelectedImeis()).toHaveLength(50)
     // The code on the shop's own sticker needs a lookup. The button is disabled meanwhile: otherwise all fifty phones would be
     // returned.
     await scan('VQ000007')
     expect(isDisabled(screen.getByRole('button', { name: '…' }))).toBe(true)
     await act(async () => arrive())
-    await waitFor(() => expect(ticked()).toEqual(['107']))
+    await waitFor(() => expect(listSelectedImeis()).toEqual(['107']))
     expect(screen.queryByRole('button', { name: '…' })).toBeNull()
     await scan('3569000000103')
-    await waitFor(() => expect(ticked()).toEqual(['103', '107']))
+    await waitFor(() => expect(listSelectedImeis()).toEqual(['103', '107']))
     await scan('3569000000999')
     await act(async () => arrive())
     expect((await screen.findByRole('alert')).textContent).toContain('Not on this bill')
-    expect(ticked()).toEqual(['103', '107'])
+    expect(listSelectedImeis()).toEqual(['103', '107'])
     screen.getByText('2 / 50')
     await tap(screen.getByText('Untick all'))
-    expect(ticked()).toEqual([])
+    expect(listSelectedImeis()).toEqual([])
   },
 )
 
 test('"Return items" reloads the sale, and books the refund that is shown', async () => {
   const old = aSale({ balance_due: 9_000 })
-  const requests = mockServer({ 'GET /sales/:id': aSale({ balance_due: 0 }), 'POST /returns/sale': made })
+  const requests = mockServer({
+    'GET /sales/:id': aSale({ balance_due: 0 }),
+    'POST /returns/sale': savedReturn,
+  })
   await openScreen(<QuickReturnSheet sale={old} onClose={() => {}} />)
   await screen.findAllByText('Rs. 10,000')
   await tap(screen.getByRole('button', { name: 'Confirm' }))
-  expect(sentTo(requests, 'POST /returns/sale')[0]!.body).toMatchObject({
+  expect(requestsTo(requests, 'POST /returns/sale')[0]!.body).toMatchObject({
     refund_amount: 10_000,
     kept_amount: 0,
   })
@@ -500,10 +506,10 @@ test.each(['owner', 'salesman'] as const)(
   'the returns report shows profit and corrections to the owner, but not to a salesman: %s',
   async (role) => {
     const report = aRecord(ReturnsReport, { show_cost: role === 'owner' })
-    report.sale.rows = [cableBack]
-    const requests = mockServer({ 'GET /returns/report': report, 'PATCH /returns/:id': cableBack })
+    report.sale.rows = [cableReturn]
+    const requests = mockServer({ 'GET /returns/report': report, 'PATCH /returns/:id': cableReturn })
     await openScreen(<ReturnsPage />, role, '/returns?from=2026-01-01&to=2026-01-31')
-    expect(sentTo(requests, 'GET /returns/report')[0]!.query).toEqual({
+    expect(requestsTo(requests, 'GET /returns/report')[0]!.query).toEqual({
       date_from: '2026-01-01',
       date_to: '2026-01-31',
     })
@@ -519,6 +525,6 @@ test.each(['owner', 'salesman'] as const)(
     await tap(screen.getByRole('button', { name: 'Fault in the phone' }))
     typeText(screen.getByLabelText('Note'), '')
     await tap(screen.getByText('Save the reason'))
-    expect(sentTo(requests, 'PATCH /returns/:id')[0]!.body).toEqual({ reason: null, reason_code: null })
+    expect(requestsTo(requests, 'PATCH /returns/:id')[0]!.body).toEqual({ reason: null, reason_code: null })
   },
 )

@@ -49,7 +49,7 @@ const button = (name: string | RegExp) => screen.getAllByRole<HTMLButtonElement>
 const values = (label: string) =>
   screen.queryAllByLabelText<HTMLInputElement>(label).map(({ value }) => value)
 const total = () => screen.getByTestId('sale-total').textContent
-const sent = (requests: MockRequest[], address: string) =>
+const requestsTo = (requests: MockRequest[], address: string) =>
   requests.filter((asked) => asked.address === address)
 
 const cable = {
@@ -66,9 +66,9 @@ const tapNow = (element: HTMLElement) => act(async () => void fireEvent.click(el
 const enterIn = (field: HTMLElement) => act(async () => void fireEvent.keyDown(field, { key: 'Enter' }))
 
 const glass = { key: 'k', description: 'Glass', qty: '1', unit_price: '200' }
-const cheap = { ...saleLineOf(aUnit()), price: '44000' }
-const cheapCable = { key: 'c', description: 'Cable', qty: '2', unit_price: '200', min_price: 250 }
-const found = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
+const underpricedPhone = { ...saleLineOf(aUnit()), price: '44000' }
+const underpricedCable = { key: 'c', description: 'Cable', qty: '2', unit_price: '200', min_price: 250 }
+const lookupAnswer = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
 
 test('a typed line can be replaced with the item in stock that has the same name', async () => {
   mockServer({
@@ -93,7 +93,7 @@ test('if a search finds no phone but an item, a tap adds the item to the bill', 
   })
   await open()
   typeText(screen.getByLabelText(/^IMEI, model/), 'cabel')
-  await waitFor(() => expect(sent(requests, 'GET /accessories').at(-1)?.query.q).toBe('cabel'))
+  await waitFor(() => expect(requestsTo(requests, 'GET /accessories').at(-1)?.query.q).toBe('cabel'))
   expect(screen.queryByText('Nothing found')).toBeNull()
   arrive()
   fireEvent.click(await screen.findByText(/^Cable/))
@@ -107,7 +107,7 @@ test('an item can’t be scanned beyond its stock, and its price depends on the 
   mockServer({
     'GET /parties': [aParty({ wholesale: true })],
     'GET /barcodes/lookup': ({ query }) =>
-      found({
+      lookupAnswer({
         item: query.code === 'CABLE-01' ? cable : { ...cable, id: 'cover', name: 'Cover' },
         sellable: true,
       }),
@@ -168,21 +168,21 @@ test('a sale can’t be completed while a price for all phones is entered but no
 test.each([
   [
     'a sold phone',
-    found({ device: { id: 'a15', brand_name: '', model_name: '', imei1: '' }, status: 'sold' }),
+    lookupAnswer({ device: { id: 'a15', brand_name: '', model_name: '', imei1: '' }, status: 'sold' }),
     'This phone is not in stock',
     'Return',
     '/return/new?device=a15',
   ],
   [
     'an item that is out of stock',
-    found({ item: { ...cable, qty: 0 } }),
+    lookupAnswer({ item: { ...cable, qty: 0 } }),
     'No stock left of this item',
     'Add it',
     '/purchase/new?code=A%2F1234',
   ],
   [
     'an item whose pieces are all reserved',
-    found({ item: { ...cable, qty: 2 } }),
+    lookupAnswer({ item: { ...cable, qty: 2 } }),
     'All pieces of this item are reserved',
     'Add it',
     '/purchase/new?code=A%2F1234',
@@ -218,7 +218,7 @@ test.each([true, false])(
       'GET /accessories': [black, white].map((item) =>
         aRecord(ItemRow, { ...item, codes: ['6953156306300'] }),
       ),
-      'GET /barcodes/lookup': found({ kind: 'items' }),
+      'GET /barcodes/lookup': lookupAnswer({ kind: 'items' }),
       'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, qty: 2 }),
     })
     await open()
@@ -241,7 +241,7 @@ test.each([true, false])(
 test('an unknown code stays on the screen while another scan finishes, and disappears with the next scan', async () => {
   const arrive: ((what: Partial<BarcodeLookup>) => void)[] = []
   mockServer({
-    'GET /barcodes/lookup': () => new Promise((given) => arrive.push((what) => given(found(what)))),
+    'GET /barcodes/lookup': () => new Promise((given) => arrive.push((what) => given(lookupAnswer(what)))),
     'GET /accessories/:id/price': aRecord(ItemSalePrice, { qty: 2, price: 300 }),
   })
   await open()
@@ -269,7 +269,7 @@ test('if the server can’t look up a scanned phone, the phone is added from the
 test('a sale can’t be completed while the price of a scanned item is loading', async () => {
   let arrive = () => {}
   const requests = mockServer({
-    'GET /barcodes/lookup': found({ item: cable, sellable: true }),
+    'GET /barcodes/lookup': lookupAnswer({ item: cable, sellable: true }),
     'GET /accessories/:id/price': () =>
       new Promise((resolve) => {
         arrive = () => resolve(aRecord(ItemSalePrice, { qty: 2, price: 310 }))
@@ -277,22 +277,22 @@ test('a sale can’t be completed while the price of a scanned item is loading',
   })
   await openWith({ misc: [glass], walkIn: true })
   await scan('CABLE-01')
-  await waitFor(() => expect(sent(requests, 'GET /accessories/:id/price')).toHaveLength(1))
+  await waitFor(() => expect(requestsTo(requests, 'GET /accessories/:id/price')).toHaveLength(1))
   // The item is listed before its price has loaded: otherwise the user would add the item again.
   expect(values('Unit price')).toEqual(['200', '300'])
   await enterIn(screen.getAllByLabelText('Unit price')[0]!)
-  expect(sent(requests, 'POST /sales')).toEqual([])
+  expect(requestsTo(requests, 'POST /sales')).toEqual([])
   arrive()
   await waitFor(() => expect(total()).toBe('Rs. 510'))
   await tap(button('Complete sale'))
-  expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 510 } }])
+  expect(requestsTo(requests, 'POST /sales')).toMatchObject([{ body: { paid: 510 } }])
 })
 
 test('if item prices arrive in the wrong order, the price for the current customer counts', async () => {
   const prices: (() => void)[] = []
   mockServer({
     'GET /parties': [aParty({ wholesale: true })],
-    'GET /barcodes/lookup': found({ item: cable, sellable: true }),
+    'GET /barcodes/lookup': lookupAnswer({ item: cable, sellable: true }),
     'GET /accessories/:id/price': ({ query }) =>
       new Promise((given) =>
         prices.push(() => given(aRecord(ItemSalePrice, { qty: 2, price: query.party_id ? 250 : 300 }))),
@@ -317,7 +317,7 @@ test('a dealer’s price is requested again if the first request fails', async (
   const answers = [refusal(502), aRecord(ItemSalePrice, { qty: 2, price: 250 })]
   mockServer({
     'GET /parties': [aParty({ wholesale: true })],
-    'GET /barcodes/lookup': found({ item: cable, sellable: true }),
+    'GET /barcodes/lookup': lookupAnswer({ item: cable, sellable: true }),
     'GET /accessories/:id/price': ({ query }) =>
       query.party_id ? answers.shift()! : aRecord(ItemSalePrice, { qty: 2, price: 300 }),
   })
@@ -329,23 +329,23 @@ test('a dealer’s price is requested again if the first request fails', async (
 })
 
 test('a phone and a customer from the URL that load late don’t replace the user’s input', async () => {
-  const late: (() => void)[] = []
+  const pendingAnswers: (() => void)[] = []
   const requests = mockServer({
-    'GET /parties/:id': () => new Promise((given) => late.push(() => given(aParty()))),
+    'GET /parties/:id': () => new Promise((given) => pendingAnswers.push(() => given(aParty()))),
     'GET /devices': [aUnit()],
-    'GET /devices/:id': () => new Promise((given) => late.push(() => given(aUnit()))),
+    'GET /devices/:id': () => new Promise((given) => pendingAnswers.push(() => given(aUnit()))),
   })
   await open('?party=ali&device=a15')
   await tapNow(button(/A15/))
   typeText(screen.getByLabelText('Sold for (Rs)'), '44500')
   await tapNow(screen.getByLabelText('Walk-in customer (no name)'))
   await act(async () => {
-    for (const arrive of late) arrive()
+    for (const arrive of pendingAnswers) arrive()
   })
   await waitFor(() => expect(isDisabled(button('Complete sale'))).toBe(false))
   await tap(button('Complete sale'))
   await tap(button('Confirm and make the bill'))
-  expect(sent(requests, 'POST /sales')).toMatchObject([
+  expect(requestsTo(requests, 'POST /sales')).toMatchObject([
     { body: { party_id: null, devices: [{ device_id: 'a15', price: 44_500 }] } },
   ])
 })
@@ -385,7 +385,7 @@ test('cash that doesn’t cover the bill is booked as paid, and the remaining am
   await tap(button('Udhaar'))
   await tap(button('Complete sale'))
   await tap(button('Confirm and make the bill'))
-  expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 20_000 } }])
+  expect(requestsTo(requests, 'POST /sales')).toMatchObject([{ body: { paid: 20_000 } }])
 })
 
 test('a taxed sale needs a tax rate, and a cleared rate returns to the shop’s rate when the field loses focus', async () => {
@@ -478,11 +478,21 @@ test.each<{
   note?: RegExp
   isRefused?: true
 }>([
-  { rule: 'manager', bill: { lines: [cheap] }, note: /needs the owner or manager/, isRefused: true },
-  { rule: 'manager', bill: { misc: [cheapCable] }, note: /needs the owner or manager/, isRefused: true },
-  { rule: 'pin', bill: { lines: [cheap] }, note: /owner’s PIN is needed/ },
-  { rule: 'allow', bill: { lines: [cheap] } },
-  { rule: 'manager', who: 'manager', bill: { lines: [cheap] } },
+  {
+    rule: 'manager',
+    bill: { lines: [underpricedPhone] },
+    note: /needs the owner or manager/,
+    isRefused: true,
+  },
+  {
+    rule: 'manager',
+    bill: { misc: [underpricedCable] },
+    note: /needs the owner or manager/,
+    isRefused: true,
+  },
+  { rule: 'pin', bill: { lines: [underpricedPhone] }, note: /owner’s PIN is needed/ },
+  { rule: 'allow', bill: { lines: [underpricedPhone] } },
+  { rule: 'manager', who: 'manager', bill: { lines: [underpricedPhone] } },
 ])(
   'with the price rule "$rule", a low price shows the note $note, and a forbidden sale can only be held',
   async ({ rule, who = 'salesman', bill, note, isRefused }) => {
@@ -523,7 +533,7 @@ test('if a sale is rejected because the asking price has changed, the retry show
   screen.getByText('English asking_changed')
   delete answers['POST /sales']
   await sell()
-  expect(sent(requests, 'POST /sales').map(({ body }) => (body as SaleRequest).devices)).toMatchObject([
+  expect(requestsTo(requests, 'POST /sales').map(({ body }) => (body as SaleRequest).devices)).toMatchObject([
     [{ price: 45_000, seen_asking_price: 45_000 }],
     [{ price: 48_000, seen_asking_price: 48_000 }],
   ])
@@ -532,17 +542,17 @@ test('if a sale is rejected because the asking price has changed, the retry show
 test.each<{ allowed: string; bill: Partial<SaleDraft>; now: MockAnswers }>([
   {
     allowed: 'a lower asking price',
-    bill: { lines: [cheap] },
+    bill: { lines: [underpricedPhone] },
     now: { 'GET /devices/:id': aUnit({ asking_price: 44_000 }) },
   },
   {
     allowed: 'a lower minimum price',
-    bill: { misc: [{ ...cheapCable, accessory_id: 'cable' }] },
+    bill: { misc: [{ ...underpricedCable, accessory_id: 'cable' }] },
     now: { 'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, min_price: 200 }) },
   },
   {
     allowed: 'sales below the asking price',
-    bill: { lines: [cheap] },
+    bill: { lines: [underpricedPhone] },
     now: {
       'GET /shops/current': shopSettings({ sale_rules: { below_asking: 'allow', asking_change: 'manager' } }),
     },
@@ -563,7 +573,7 @@ test.each<{ allowed: string; bill: Partial<SaleDraft>; now: MockAnswers }>([
     Object.assign(answers, now)
     await tap(button('Complete sale'))
     await tap(button('Confirm and make the bill'))
-    expect(sent(requests, 'POST /sales')).toHaveLength(1)
+    expect(requestsTo(requests, 'POST /sales')).toHaveLength(1)
   },
 )
 
@@ -577,33 +587,33 @@ test.each<{
   {
     who: 'salesman',
     rule: 'manager',
-    bill: { lines: [cheap] },
+    bill: { lines: [underpricedPhone] },
     told: [/needs the owner or manager/],
     waits: false,
   },
   {
     who: 'salesman',
     rule: 'manager',
-    bill: { misc: [cheapCable] },
+    bill: { misc: [underpricedCable] },
     told: [/needs the owner or manager/],
     waits: false,
   },
   {
     who: 'salesman',
     rule: 'pin',
-    bill: { lines: [cheap] },
+    bill: { lines: [underpricedPhone] },
     told: [/^The owner’s PIN is needed for this price/],
     waits: true,
   },
   {
     who: 'salesman',
     rule: 'pin',
-    bill: { misc: [cheapCable] },
+    bill: { misc: [underpricedCable] },
     told: [/^The owner’s PIN is needed for this price/],
     waits: true,
   },
-  { who: 'salesman', rule: 'allow', bill: { lines: [cheap] }, told: [], waits: true },
-  { who: 'manager', rule: 'manager', bill: { lines: [cheap] }, told: [], waits: true },
+  { who: 'salesman', rule: 'allow', bill: { lines: [underpricedPhone] }, told: [], waits: true },
+  { who: 'manager', rule: 'manager', bill: { lines: [underpricedPhone] }, told: [], waits: true },
   { who: 'salesman', rule: 'manager', bill: { lines: [saleLineOf(aUnit())] }, told: [], waits: true },
 ])(
   'selling offline with the price rule "$rule", a $who sees these warnings before saving: $told',
@@ -655,7 +665,7 @@ test('free money on the khata lowers the amount to pay, and must be confirmed ag
   await tap(button('Complete sale'))
   expect(screen.getByRole('dialog').textContent).toMatch(/Credit on his khata− 800.*Paid now44,200/)
   await tap(button('Confirm and make the bill'))
-  expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { party_id: 'sana', paid: 44_200 } }])
+  expect(requestsTo(requests, 'POST /sales')).toMatchObject([{ body: { party_id: 'sana', paid: 44_200 } }])
 })
 
 test.each([
@@ -674,7 +684,7 @@ test.each([
     await tap(button(take(total - 3_000)))
     await tap(button('Complete sale'))
     await tap(button('Confirm and make the bill'))
-    expect(sent(requests, 'POST /sales')).toMatchObject([
+    expect(requestsTo(requests, 'POST /sales')).toMatchObject([
       { body: { paid: total - 3_000, from_khata: 3_000 } },
     ])
     await waitFor(() => button(take(total - 1_000)))
@@ -682,7 +692,10 @@ test.each([
     delete answers['POST /sales']
     await tap(button('Complete sale'))
     await tap(button('Confirm and make the bill'))
-    expect(sent(requests, 'POST /sales')[1]!.body).toMatchObject({ paid: total - 1_000, from_khata: 1_000 })
+    expect(requestsTo(requests, 'POST /sales')[1]!.body).toMatchObject({
+      paid: total - 1_000,
+      from_khata: 1_000,
+    })
   },
 )
 
@@ -763,7 +776,7 @@ test.each<{
     const remaining = screen.getByRole('dialog').textContent?.match(/Remaining udhaar([\d,]+)/)?.[1]
     expect(remaining).toBe(unpaid)
     await tap(button('Confirm and make the bill'))
-    const [{ body }] = sent(requests, 'POST /sales/:id/replace') as [MockRequest]
+    const [{ body }] = requestsTo(requests, 'POST /sales/:id/replace') as [MockRequest]
     expect(body).toMatchObject(sends)
     expect(body).not.toHaveProperty('cash_tendered')
     expect(body).not.toHaveProperty('from_khata')
@@ -781,7 +794,7 @@ test('an udhaar sale that was paid later stays udhaar in an edit, and a higher p
   typeText(await screen.findByLabelText('Reason'), 'Wrong price')
   typeText(screen.getByLabelText('Unit price'), '2300')
   await tap(button('Complete sale'))
-  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 0 } }])
+  expect(requestsTo(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 0 } }])
 })
 
 test.each([1_800, 2_300])(
@@ -795,7 +808,7 @@ test.each([1_800, 2_300])(
     typeText(await screen.findByLabelText('Reason'), 'Wrong price')
     typeText(screen.getByLabelText('Unit price'), String(price))
     await tap(button('Complete sale'))
-    expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: price } }])
+    expect(requestsTo(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: price } }])
   },
 )
 
@@ -817,7 +830,7 @@ test('in an edit, "Cash" marks an udhaar sale as fully paid, and "Udhaar" restor
   expect(values('Paid now (if any)')).toEqual(['500'])
   await cash()
   await tap(button('Complete sale'))
-  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 2_000 } }])
+  expect(requestsTo(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 2_000 } }])
 })
 
 test('in an edit, "Udhaar" sets the paid amount of a cash sale to 0', async () => {
@@ -830,7 +843,7 @@ test('in an edit, "Udhaar" sets the paid amount of a cash sale to 0', async () =
   typeText(await screen.findByLabelText('Reason'), 'Was udhaar')
   await tap(button('Udhaar'))
   await tap(button('Complete sale'))
-  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 0 } }])
+  expect(requestsTo(requests, 'POST /sales/:id/replace')).toMatchObject([{ body: { paid: 0 } }])
 })
 
 test.each([
@@ -878,14 +891,14 @@ test('a held sale stays in the list if its phones fail to load, and loses only p
   await tap(button(/^Held sales/))
   await tap(button('Resume'))
   await within(screen.getByRole('dialog')).findByRole('alert')
-  expect(sent(requests, 'DELETE /sales/held/:id')).toEqual([])
+  expect(requestsTo(requests, 'DELETE /sales/held/:id')).toEqual([])
 
   answers['GET /devices/:id'] = ({ params: { id } }) =>
     id === 'deleted' ? refusal(404, 'not_found') : aUnit({ status: id === 'sold' ? 'sold' : 'faulty' })
   await tap(button('Resume'))
   await screen.findByText(/^2 phone\(s\) on this bill were sold meanwhile/)
   expect(total()).toBe('Rs. 43,500')
-  expect(sent(requests, 'DELETE /sales/held/:id')).toHaveLength(1)
+  expect(requestsTo(requests, 'DELETE /sales/held/:id')).toHaveLength(1)
 })
 
 test('resuming a held sale first holds the current sale, and takes over none of its input', async () => {
@@ -899,25 +912,29 @@ test('resuming a held sale first holds the current sale, and takes over none of 
   await tap(button(/^Held sales/))
   await tap(button('Resume'))
   await within(screen.getByRole('dialog')).findByRole('alert')
-  expect(sent(requests, 'DELETE /sales/held/:id')).toEqual([])
+  expect(requestsTo(requests, 'DELETE /sales/held/:id')).toEqual([])
 
   delete answers['POST /sales/held']
   await tap(button('Resume'))
   await screen.findByText(/^Sale held/)
-  expect(sent(requests, 'POST /sales/held')[1]!.body).toMatchObject({ label: 'Ali', total: 45_000, items: 1 })
+  expect(requestsTo(requests, 'POST /sales/held')[1]!.body).toMatchObject({
+    label: 'Ali',
+    total: 45_000,
+    items: 1,
+  })
   expect([total(), values('Cash given by the customer')]).toEqual(['Rs. 200', ['']])
 })
 
 test('a resumed sale ignores fields that a held sale must not set, such as a permitted loss or a bill to replace', async () => {
   const { lossOk, replaces, reason, cashGiven } = newSaleDraft()
-  const sneaked = {
+  const forbiddenFields = {
     lossOk: true,
     replaces: { id: 'bill' },
     reason: 'Typed wrong',
     cashGiven: '9',
     key: 'sent',
   }
-  const cart = { lines: [], misc: [glass], discount: '50', ...sneaked }
+  const cart = { lines: [], misc: [glass], discount: '50', ...forbiddenFields }
   const { draft: bill } = await resumeHeldSale(aRecord(HeldSale, { cart }))
   expect(bill).toMatchObject({ misc: [glass], discount: '50', lossOk, replaces, reason, cashGiven })
   expect(bill).not.toHaveProperty('key')
@@ -950,7 +967,11 @@ test('a sale stays on the screen if holding it fails, and is held under the cust
   delete answers['POST /sales/held']
   await tap(button('Hold'))
   await screen.findByText(/^Sale held/)
-  expect(sent(requests, 'POST /sales/held')[1]!.body).toMatchObject({ label: 'Ali', total: 45_000, items: 1 })
+  expect(requestsTo(requests, 'POST /sales/held')[1]!.body).toMatchObject({
+    label: 'Ali',
+    total: 45_000,
+    items: 1,
+  })
   expect(screen.queryByTestId('cart-line')).toBeNull()
 })
 
@@ -1026,14 +1047,16 @@ const savedSale = aRecord(Sale, {
   ],
 })
 
-const boxed = (['box', 'cable'] as const).map((kind) => aRecord(DeviceAccessory, { kind, came_with: true }))
+const boxItems = (['box', 'cable'] as const).map((kind) =>
+  aRecord(DeviceAccessory, { kind, came_with: true }),
+)
 
 test('an edit opens only with complete data, and a retry after a lost answer reuses the idempotency key', async () => {
   const answers: MockAnswers = {
     'GET /sales/:id': savedSale,
     'GET /sales/held': [aRecord(HeldSale, {})],
     'GET /devices': [aUnit({ id: 'next', model_name: 'Note 9' })],
-    'GET /devices/:id': ({ params }) => aUnit({ id: params.id!, accessories: boxed }),
+    'GET /devices/:id': ({ params }) => aUnit({ id: params.id!, accessories: boxItems }),
     // The item's present tax rate. The item was sold at 5 %, and the edit keeps that rate.
     'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 18 }),
     'GET /parties/:id': refusal(500),
@@ -1058,7 +1081,7 @@ test('an edit opens only with complete data, and a retry after a lost answer reu
   await tap(button('Confirm and make the bill'))
   await screen.findByText('Sale complete')
   screen.getByText('/sale/new')
-  const [lost, answered] = sent(requests, 'POST /sales/:id/replace')
+  const [lost, answered] = requestsTo(requests, 'POST /sales/:id/replace')
   expect(answered!.headers['Idempotency-Key']).toBe(lost!.headers['Idempotency-Key'])
   expect(answered!.body).toMatchObject({
     reason: 'Wrong price',
@@ -1076,7 +1099,7 @@ test('an edit opens only with complete data, and a retry after a lost answer reu
   await tap(screen.getByRole('checkbox', { name: /^Walk-in/ }))
   await tap(button('Complete sale'))
   await tap(button('Confirm and make the bill'))
-  expect(sent(requests, 'POST /sales')).toMatchObject([
+  expect(requestsTo(requests, 'POST /sales')).toMatchObject([
     { body: { party_id: null, paid: 45_000, tax_rate: 0 } },
   ])
 })
@@ -1104,7 +1127,7 @@ test('if another user has already edited the sale, saving is rejected and unsave
 })
 
 const online = { method: 'online', bank: 'HBL', reference: 'TID 9' } as const
-const abroad = {
+const remittance = {
   method: 'remittance',
   currency: 'SAR',
   country: 'Saudi Arabia',
@@ -1117,10 +1140,10 @@ const abroad = {
 test.each([
   { how: 'in the bank', payment: online, paid_for_rest: 45_000 },
   { how: 'in part in the bank', payment: online, paid_for_rest: 20_000 },
-  { how: 'from abroad', payment: abroad, paid_for_rest: 45_000 },
+  { how: 'from abroad', payment: remittance, paid_for_rest: 45_000 },
   {
     how: 'from abroad, also for goods that came back,',
-    payment: { ...abroad, foreign_amount: 800 },
+    payment: { ...remittance, foreign_amount: 800 },
     paid_for_rest: 45_000,
     paid_for_returned: 15_000,
   },
@@ -1148,7 +1171,7 @@ test.each([
   await tap(button('Complete sale'))
   screen.getByText('Sajid')
   await tap(button('Confirm and make the bill'))
-  const { payment: how, paid } = sent(requests, 'POST /sales/:id/replace')[0]!.body as SaleRequest
+  const { payment: how, paid } = requestsTo(requests, 'POST /sales/:id/replace')[0]!.body as SaleRequest
   expect([how, paid]).toEqual([payment, paid_for_rest])
 })
 
@@ -1173,13 +1196,13 @@ test('the URL of a sale can preset a phone and a customer, but opens no edit for
   await open('?replace=old&device=a15&party=ali', 'salesman')
   await screen.findByText('Usman')
   expect(total()).toBe('Rs. 45,000')
-  expect(sent(requests, 'GET /sales/:id')).toEqual([])
+  expect(requestsTo(requests, 'GET /sales/:id')).toEqual([])
 })
 
 test('a price entered while the item’s price is loading isn’t overwritten', async () => {
   let arrive = () => {}
   const requests = mockServer({
-    'GET /barcodes/lookup': found({ item: cable, sellable: true }),
+    'GET /barcodes/lookup': lookupAnswer({ item: cable, sellable: true }),
     'GET /accessories/:id/price': () =>
       new Promise((resolve) => {
         arrive = () => resolve(aRecord(ItemSalePrice, { qty: 2, price: 310 }))
@@ -1187,7 +1210,7 @@ test('a price entered while the item’s price is loading isn’t overwritten', 
   })
   await openWith({ misc: [glass], walkIn: true })
   await scan('CABLE-01')
-  await waitFor(() => expect(sent(requests, 'GET /accessories/:id/price')).toHaveLength(1))
+  await waitFor(() => expect(requestsTo(requests, 'GET /accessories/:id/price')).toHaveLength(1))
   typeText(screen.getAllByLabelText('Unit price')[1]!, '450')
   await act(async () => arrive())
   expect(values('Unit price')).toEqual(['200', '450'])
@@ -1238,10 +1261,10 @@ test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }
     }
     await sell()
     expect(useOutbox.getState().queue).toEqual([])
-    const keys = sent(requests, 'POST /sales').map(({ headers }) => headers['Idempotency-Key'])
+    const keys = requestsTo(requests, 'POST /sales').map(({ headers }) => headers['Idempotency-Key'])
     expect(keys).toEqual([id, id])
     // The sale is booked on the day when the customer took the goods, not on the day of the correction.
-    expect(sent(requests, 'POST /sales')[1]!.headers['X-Made-At']).toBe(createdAt)
+    expect(requestsTo(requests, 'POST /sales')[1]!.headers['X-Made-At']).toBe(createdAt)
   },
 )
 

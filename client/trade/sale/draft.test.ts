@@ -26,7 +26,7 @@ const aBill = (bill: Partial<SaleDraft>): SaleDraft => ({
   ...bill,
 })
 const udhaar = newPaymentDraft('udhaar')
-const abroad = (foreign: string) => ({
+const remittancePayment = (foreign: string) => ({
   ...newPaymentDraft('remittance'),
   foreign,
   rate: '100',
@@ -35,7 +35,7 @@ const abroad = (foreign: string) => ({
 const plan = (form: Partial<SaleDraft['inst']> = {}) => ({ ...newSaleDraft().inst, on: true, ...form })
 const party = aParty({ balance: 500 })
 /** A customer with 3,000 of free money on his khata. */
-const ahead = aParty({ balance: -3_000 })
+const partyWithAdvance = aParty({ balance: -3_000 })
 const editOf = (party: Party, paidOnKhata: number): SaleEdit => ({
   ...{ id: 'old', no: 'INV-7', bill_token: 't', seller: 'Salman', sold: { tax_rate: 0, lines: [] } },
   ...{ party_id: party.id, paidForReturned: 0, paidOnKhata },
@@ -86,17 +86,17 @@ test.each<[string, Partial<SaleDraft>, object, object?]>([
   ],
   [
     'leaves the rest as udhaar if a remittance is less than the total',
-    { payment: abroad('430') },
+    { payment: remittancePayment('430') },
     { paid: 43_000, unpaid: 2_000, advance: 0 },
   ],
   [
     'books the part of a remittance above the total as an advance',
-    { payment: abroad('460') },
+    { payment: remittancePayment('460') },
     { paid: 45_000, advance: 1_000 },
   ],
   [
     'on installments uses the remittance as the amount paid now, and ignores a typed amount',
-    { lines: [phone('60000')], inst: plan(), paidNow: '5000', payment: abroad('150') },
+    { lines: [phone('60000')], inst: plan(), paidNow: '5000', payment: remittancePayment('150') },
     { paid: 15_000, unpaid: 45_000, monthly: 7_500 },
   ],
   [
@@ -121,12 +121,12 @@ test.each<[string, Partial<SaleDraft>, object, object?]>([
   ],
   [
     'is partly paid by the customer’s free money, and gives change for cash above the remaining amount',
-    { party: ahead, fromKhata: true, discount: '400', cashGiven: '42000' },
+    { party: partyWithAdvance, fromKhata: true, discount: '400', cashGiven: '42000' },
     { paid: 41_600, fromKhata: 3_000, unpaid: 0, changeToGive: 400 },
   ],
   [
     'doesn’t use the customer’s free money if the user collects the whole total',
-    { party: ahead, fromKhata: false },
+    { party: partyWithAdvance, fromKhata: false },
     { paid: 45_000 },
   ],
   [
@@ -136,7 +136,7 @@ test.each<[string, Partial<SaleDraft>, object, object?]>([
   ],
   [
     'leaves as udhaar what the payment and the customer’s free money don’t cover',
-    { party: ahead, payment: udhaar, paidNow: '5000' },
+    { party: partyWithAdvance, payment: udhaar, paidNow: '5000' },
     { paid: 5_000, fromKhata: 3_000, unpaid: 37_000 },
   ],
   [
@@ -172,10 +172,18 @@ test.each<[string, Partial<SaleDraft>, string | undefined, Role?]>([
   ['for which neither a customer nor "walk-in" is selected', { walkIn: false }, 'customer'],
   ['on udhaar to a walk-in', { payment: udhaar }, 'customer'],
   ['on udhaar to a customer', { payment: udhaar, party }, undefined],
-  ['in cash without a choice about the customer’s free money', { party: ahead }, 'held'],
-  ['in cash that leaves the customer’s free money unused', { party: ahead, fromKhata: false }, undefined],
-  ['on udhaar to a customer with free money', { party: ahead, payment: udhaar }, undefined],
-  ['to a walk-in whose remittance is higher than the total', { payment: abroad('460') }, 'customer'],
+  ['in cash without a choice about the customer’s free money', { party: partyWithAdvance }, 'held'],
+  [
+    'in cash that leaves the customer’s free money unused',
+    { party: partyWithAdvance, fromKhata: false },
+    undefined,
+  ],
+  ['on udhaar to a customer with free money', { party: partyWithAdvance, payment: udhaar }, undefined],
+  [
+    'to a walk-in whose remittance is higher than the total',
+    { payment: remittancePayment('460') },
+    'customer',
+  ],
   ['with a negative amount paid', { payment: udhaar, party, paidNow: '-5' }, 'payment'],
   ['on udhaar with more paid than its total', { payment: udhaar, party, paidNow: '200000' }, 'payment'],
   ['by online transfer without a bank', { payment: newPaymentDraft('online') }, 'payment'],
@@ -234,7 +242,7 @@ test.each<[string, Partial<SaleDraft>, string | undefined, Role?]>([
 })
 
 // Fields that were filled in for another payment method, and are still in the draft.
-const typed = {
+const leftoverFields = {
   party,
   cashGiven: '50000',
   toKhata: true,
@@ -263,7 +271,7 @@ test.each<[string, Partial<SaleDraft>, object]>([
 ])(
   'a sale with the payment method %s sends only the fields that belong to this method',
   (_, fields, money) => {
-    const bill = aBill({ ...typed, lossOk: true, ...fields })
+    const bill = aBill({ ...leftoverFields, lossOk: true, ...fields })
     const { devices, misc, ...sent } = toSaleRequest(bill, calculateSaleFigures(bill))
     expect(sent).toEqual({
       ...{ party_id: 'ali', discount: 0, tax_rate: 0, total: 45_000, below_cost_ok: false },

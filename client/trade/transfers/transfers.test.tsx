@@ -63,8 +63,8 @@ test('a transfer can’t exceed the stock, and a retry after a lost answer reuse
 
 test('a code scanned into a transfer’s phone search is searched there, and has no other effect in the app', async () => {
   onTestFinished(installScanListener())
-  const taken: string[] = []
-  onTestFinished(subscribeScans((code) => taken.push(code)))
+  const handledCodes: string[] = []
+  onTestFinished(subscribeScans((code) => handledCodes.push(code)))
   mockServer({
     'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
     'GET /devices': ({ query }) =>
@@ -75,7 +75,7 @@ test('a code scanned into a transfer’s phone search is searched there, and has
   await scan('VQ000123')
   await tap(await screen.findByText(/Galaxy A15/))
   screen.getByRole('button', { name: 'Remove' })
-  expect(taken).toEqual([])
+  expect(handledCodes).toEqual([])
 })
 
 test('scanned goods are added to a transfer only if they are in stock', async () => {

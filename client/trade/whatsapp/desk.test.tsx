@@ -35,10 +35,13 @@ test.each([
 
 test('a purchase message opens a purchase from a dealer only if the seller is a dealer', () => {
   const entry = parseEntryMessage('*PURCHASE*\nCost: 30k')
-  const from = (...kinds: ('customer' | 'supplier')[]) =>
+  const draftFrom = (...kinds: ('customer' | 'supplier')[]) =>
     toPurchaseDrafts(entry, aParty({ kinds }), {}, { payment })
-  expect(from('customer', 'supplier')).toMatchObject({ kind: 'supplier' })
-  expect(from('customer')).toMatchObject({ kind: 'walk_in', editing: { cost: '30000', condition: 'used' } })
+  expect(draftFrom('customer', 'supplier')).toMatchObject({ kind: 'supplier' })
+  expect(draftFrom('customer')).toMatchObject({
+    kind: 'walk_in',
+    editing: { cost: '30000', condition: 'used' },
+  })
 })
 
 const [ali, namesake] = [aParty({ id: 'ali', name: 'Muhammad Ali' }), aParty({ id: 'other', name: 'M. Ali' })]

@@ -7,7 +7,7 @@ import { findPaymentMethod, toBillPayment } from './formDrafts.ts'
 import { buildEntryMessage, type EntryKind, type EntryValues, entryKinds } from './message.ts'
 import { parseEntryMessage } from './parse.ts'
 
-const [imei, second] = ['356938035643809', '490154203237518']
+const [imei, secondImei] = ['356938035643809', '490154203237518']
 const ali = { person: 'Ali', phone: '03001234567', by: 'Bilal' }
 
 beforeEach(() => void vi.setSystemTime('2026-12-28T07:00:00Z'))
@@ -16,20 +16,20 @@ afterEach(() => void vi.useRealTimers())
 test('a sale message has one line for each value, and none for empty values', () => {
   const values = {
     ...ali,
-    imeis: [imei, second],
+    imeis: [imei, secondImei],
     price: 49_999.5,
     paid: 0,
     method: 'cash',
     note: ' ',
   } satisfies EntryValues
   expect(buildEntryMessage('sale', values)).toBe(
-    `*SALE*\nIMEI: ${imei}, ${second}\nCustomer: Ali\nPhone: 03001234567\nPrice: 50,000\nPaid: 0 cash\nBy: Bilal`,
+    `*SALE*\nIMEI: ${imei}, ${secondImei}\nCustomer: Ali\nPhone: 03001234567\nPrice: 50,000\nPaid: 0 cash\nBy: Bilal`,
   )
 })
 
 // biome-ignore format: a table
 test.each<[EntryKind, EntryValues]>([
-  ['sale', { ...ali, mobile: 'Nokia 3310', imeis: [imei, second], price: 150_000, paid: 40_000, method: 'online', udhaar: 110_000 }],
+  ['sale', { ...ali, mobile: 'Nokia 3310', imeis: [imei, secondImei], price: 150_000, paid: 40_000, method: 'online', udhaar: 110_000 }],
   ['purchase', { ...ali, condition: 'open_box', pta: 'non_pta', battery: 88, cnic: '35202-1234567-1', cost: 9_000, asking: 9_500 }],
   ['sale', { ...ali, price: 50_000, paid: 49_500, method: 'cash', udhaar: 500 }],
   ['received', { ...ali, amount: 500, method: 'cheque', note: 'for May - June' }],
@@ -129,8 +129,8 @@ test.each<[string, object]>([
   ['IMEI: 35693803 5643809', { imeis: [imei], unknown: [] }],
   ['IMEI: 356938035643800', { imeis: [] }],
   [`Note: ${imei}`, { imeis: [imei] }],
-  [`IMEI 1: ${imei}, ${second}`, { imeis: [imei, second] }],
-  [`IMEI: ${imei} ${second}`, { imeis: [imei, second], unknown: [] }],
+  [`IMEI 1: ${imei}, ${secondImei}`, { imeis: [imei, secondImei] }],
+  [`IMEI: ${imei} ${secondImei}`, { imeis: [imei, secondImei], unknown: [] }],
   ['Price of the phone that Ali has bought: 5,000\n: 5,000', { price: undefined, unknown: ['Price of the phone that Ali has bought: 5,000', ': 5,000'] }],
   ['Phone No.: 0300-1234567', { phone: '03001234567' }],
   ['Mobile: 0300-1234567\nPhone: none', { phone: '03001234567' }],
@@ -258,7 +258,7 @@ test.each<[string, string | undefined]>([
   ['Price: 50,000\nWapsi: 15 Jan 2026', undefined],
   ['Paid: 20,000', undefined],
   ['Udhaar: 20,000', undefined],
-  [`*PURCHASE*\nIMEI: ${imei}, ${second}\nCost: 50,000\nPaid: 50,000`, 'all cash'],
+  [`*PURCHASE*\nIMEI: ${imei}, ${secondImei}\nCost: 50,000\nPaid: 50,000`, 'all cash'],
 ])('the message %j presets how the bill was paid: %s', (text, expected) => {
   const entry = parseEntryMessage(text.startsWith('*') ? text : `*SALE*\n${text}`)
   const method = findPaymentMethod(entry, [aUnit()])

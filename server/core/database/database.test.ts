@@ -27,20 +27,20 @@ test.runIf(process.env.TEST_DATABASE_URL)(
   'a starting server waits for another server’s migration, even beyond the lock timeout of requests',
   async () => {
     const { database } = await testApp()
-    let isThrough = false
+    let isMigrated = false
     let begin = () => {}
     const began = new Promise<void>((resolve) => (begin = resolve))
     const first = database.transaction(async (tx) => {
       await waitForOtherServerStarts(tx)
       begin()
       await new Promise((changed) => setTimeout(changed, 500))
-      isThrough = true
+      isMigrated = true
     })
     await began
     await database.transaction(async (tx) => {
       await tx.run(sql`set local lock_timeout = 50`)
       await waitForOtherServerStarts(tx)
-      expect(isThrough).toBe(true)
+      expect(isMigrated).toBe(true)
       expect(await tx.one(sql`show lock_timeout`)).toEqual({ lock_timeout: '10s' })
     })
     await first

@@ -116,9 +116,9 @@ test('tills can save sales during a long report, which still reads one consisten
     }),
   )
   await vi.waitUntil(() => statements > 6, 10_000)
-  const known = statements
+  const statementsBeforeSale = statements
   await sell()
-  expect(statements - known).toBeLessThan(3)
+  expect(statements - statementsBeforeSale).toBeLessThan(3)
   await Promise.all(reports)
   await close()
 })

@@ -5,11 +5,11 @@ import { closeTestApp, signInAs, testApp } from '../../testing/shop.ts'
 import { type Database, sql } from './database.ts'
 import { migrate } from './migrations.ts'
 
-let said: string[]
+let logLines: string[]
 beforeEach(async () => {
   await closeTestApp()
-  said = []
-  vi.spyOn(console, 'log').mockImplementation((line) => void said.push(line))
+  logLines = []
+  vi.spyOn(console, 'log').mockImplementation((line) => void logLines.push(line))
 })
 
 async function openOldDatabase() {
@@ -97,9 +97,9 @@ test('updating data of release 1.3.0 creates the current schema, and keeps the o
     'EXP-000002: 1088.5 → 1253',
     'EXP-000002: Advertising → Lost or damaged stock',
   ])
-  said = []
+  logLines = []
   await migrate(database)
-  expect(said).toEqual([])
+  expect(logLines).toEqual([])
 })
 
 test('after the update, receipts still show which repairs and len-den they have paid', async () => {

@@ -101,13 +101,13 @@ test('a report marked as secret is refused to a user who may not see secrets', (
   expect(() => exportReport(aPaper({ showsSecrets: false }), report([], { secret }))).toThrow('Your role')
 })
 
-const owners = aPaper()
+const ownersPaper = aPaper()
 test.each([
-  ['a column', () => exportReport(owners, report([section(words('All'), [table(phones, [cost])])]))],
-  ['a figure', () => exportReport(owners, report([figures([figure('money', 'Net profit', '', 1)])]))],
-  ['a title', () => exportReport(owners, report([], { title: words('Profit and loss') }))],
-  ['a labelled value on a page', () => labelledValues(owners, [figure('percent', 'Margin', '', 1)])],
-  ['a column in the lines of a bill', () => billLineTable(owners, table(phones, [cost]))],
+  ['a column', () => exportReport(ownersPaper, report([section(words('All'), [table(phones, [cost])])]))],
+  ['a figure', () => exportReport(ownersPaper, report([figures([figure('money', 'Net profit', '', 1)])]))],
+  ['a title', () => exportReport(ownersPaper, report([], { title: words('Profit and loss') }))],
+  ['a labelled value on a page', () => labelledValues(ownersPaper, [figure('percent', 'Margin', '', 1)])],
+  ['a column in the lines of a bill', () => billLineTable(ownersPaper, table(phones, [cost]))],
 ])('%s that sounds like cost or profit but doesn’t say who may see it causes an error', (_, make) => {
   expect(make).toThrow('must say who may see it')
 })

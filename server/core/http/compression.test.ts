@@ -71,8 +71,8 @@ test('a list cached by the browser is sent again only if it has changed, or if a
   const first = await read(owner.token)
   expect(await read(owner.token, first.tag)).toEqual({ status: 304, text: '', tag: first.tag })
 
-  const his = await read(salesman.token, first.tag)
-  expect([his.status, his.text.length < first.text.length]).toEqual([200, true])
+  const salesmansAnswer = await read(salesman.token, first.tag)
+  expect([salesmansAnswer.status, salesmansAnswer.text.length < first.text.length]).toEqual([200, true])
 
   await owner.delete(`/accessories/${item.id}`)
   expect((await read(owner.token, first.tag)).text).not.toContain(item.id)

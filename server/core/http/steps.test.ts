@@ -33,7 +33,7 @@ async function openRoute(
     return 'transaction' in work ? work.transaction(write) : write(work)
   })
   const user = { id: shop.owner.id, name: 'Bilal', phone: '', role: 'owner', is_superuser: false } as const
-  const house = {
+  const gateOptions = {
     database,
     identify: async () => ({ user, signInId: '', shop: shop.id, business: business.id }),
     async checkClockAndDisk() {},
@@ -45,7 +45,7 @@ async function openRoute(
   }
   const server = Fastify()
   registerErrorHandlers(server)
-  registerEndpoints(server, house, [
+  registerEndpoints(server, gateOptions, [
     { method: 'POST', path: '/trial', contract: address, route: { who: shopStaff, ...route }, handler: rule },
   ])
   onTestFinished(() => server.close())
@@ -113,10 +113,10 @@ test.each([
   ['a preview', { preview: true }],
   ['a write that opens its own transactions', { ownTransactions: true }],
 ] as const)('%s takes the write lock of its business', async (_, route) => {
-  const { send, lastTurn } = await openRoute(route)
-  const before = await lastTurn()
+  const { send, lastTurn: readLastLock } = await openRoute(route)
+  const before = await readLastLock()
   expect(await send({ amount: 5 })).toEqual({ total: 1 })
-  expect(await lastTurn()).not.toEqual(before)
+  expect(await readLastLock()).not.toEqual(before)
 })
 
 test('a preview reads its own writes, but saves nothing, not even its idempotency key', async () => {

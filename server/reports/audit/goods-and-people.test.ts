@@ -9,7 +9,7 @@ import {
 } from '../../../contract/reports/audit-people.ts'
 import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
-import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
+import { exampleDays, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 import { movementSigns } from '../figures/khatas.ts'
 import { calculateDebtAges, type OpenKhata } from './udhaar/ageing.ts'
 
@@ -53,18 +53,18 @@ describe('audit reports of the worked example', () => {
       [8_200, 'Bilal 8000 0', 'Zain 200 1'],
       [20_400, 'Hamza 20000 1', 'Chip Masters 400 1'],
     ])
-    expect(await rank(owner, 'receivable', `${always}&as_of=${days[1]}`)).toEqual([
+    expect(await rank(owner, 'receivable', `${always}&as_of=${exampleDays[1]}`)).toEqual([
       18_600,
       'Ali 10600 0',
       'Bilal 8000 0',
     ])
-    expect(await read(owner, `rankings?${on(days[1])}&limit=1`)).toMatchObject({
+    expect(await read(owner, `rankings?${on(exampleDays[1])}&limit=1`)).toMatchObject({
       counts: { customer: { total: 4, new: 0, active: 2 }, supplier: { active: 0 }, shop: { total: 0 } },
       parties: 2,
       rows: [{ rank: 1, share: 99 }],
     })
 
-    expect(await read(owner, `udhaar?${on(days[1])}`)).toMatchObject({
+    expect(await read(owner, `udhaar?${on(exampleDays[1])}`)).toMatchObject({
       receivable: { opening: 5_000, closing: 18_600, current: 8_200, parties: 2 },
       payable: { opening: 40_500, closing: 20_000, current: 20_400 },
       lending: { receivable: 3_000, payable: 0 },
@@ -73,10 +73,10 @@ describe('audit reports of the worked example', () => {
         { name: 'Bilal', amount: 8_000, age_days: null, last_payment: null },
         { name: 'Zain', amount: 200, age_days: 0 },
       ],
-      payable_rows: [{ name: 'Hamza', age_days: 2, last_payment: days[1] }, { amount: 400 }],
+      payable_rows: [{ name: 'Hamza', age_days: 2, last_payment: exampleDays[1] }, { amount: 400 }],
     })
 
-    expect(await read(owner, `inventory?as_of=${days[0]}`)).toMatchObject({
+    expect(await read(owner, `inventory?as_of=${exampleDays[0]}`)).toMatchObject({
       count: 3,
       cost_value: 120_000,
       asking_value: 144_000,
@@ -95,7 +95,7 @@ describe('audit reports of the worked example', () => {
       {
         device_id: units.b.id,
         days: 0,
-        intake_date: days[2],
+        intake_date: exampleDays[2],
         supplier: 'Hamza',
         margin_pct: 20,
         band: 'fresh',
@@ -142,12 +142,12 @@ describe('audit reports of the worked example', () => {
       /Cable,Top,3,60,1100,650/,
     ])
       expect(paper).toMatch(line)
-    expect(await csv(owner, 'inventory', `${always}&as_of=${days[0]}`)).toMatch(/At cost.*120000/)
+    expect(await csv(owner, 'inventory', `${always}&as_of=${exampleDays[0]}`)).toMatch(/At cost.*120000/)
   })
 
   test('add up on every day, also after a bill was deleted', async () => {
     const { owner, bills, secondDay, thirdDay, fourthDay } = await startWorkedExample()
-    for (const live of [secondDay, thirdDay, fourthDay]) await live()
+    for (const simulateDay of [secondDay, thirdDay, fourthDay]) await simulateDay()
 
     // The units in stock at the end of each day: three were bought, three sold, one was returned, and one sale was voided.
     const stockOn = [
@@ -156,7 +156,7 @@ describe('audit reports of the worked example', () => {
       [1, 40_000],
       [2, 90_000],
     ]
-    for (const [index, day] of days.entries()) {
+    for (const [index, day] of exampleDays.entries()) {
       const stock = await read<AuditInventory>(owner, `inventory?as_of=${day}`)
       expect([stock.count, stock.cost_value]).toEqual(stockOn[index])
       for (const rows of [
@@ -168,7 +168,7 @@ describe('audit reports of the worked example', () => {
       ] as { count: number; cost: number }[][])
         expect([sumOf(rows, (row) => row.count), sumOf(rows, (row) => row.cost)]).toEqual(stockOn[index])
 
-      for (const from of days.slice(0, index + 1)) {
+      for (const from of exampleDays.slice(0, index + 1)) {
         const { receivable, payable, movement } = await read<Required<AuditUdhaar>>(
           owner,
           `udhaar?${on(from, day)}`,
@@ -186,8 +186,8 @@ describe('audit reports of the worked example', () => {
 
     // The bills check links to the list of payments, which must have as many rows as the check has counted.
     for (const [day, count] of [
-      [days[1], 3],
-      [days[2], 0],
+      [exampleDays[1], 3],
+      [exampleDays[2], 0],
     ] as const)
       expect(await expectOk(owner.get(`/payments?${on(day)}`))).toHaveLength(count)
 
@@ -208,14 +208,21 @@ describe('audit reports of the worked example', () => {
       ],
       by_user: [{ sales: 2, sales_amount: 85_190, purchases: 2, payments: 3, voids: 1 }],
       voided: [
-        { kind: 'sale', id: bills.sana, date: days[1], by: 'Bilal', reason: 'Entered twice', amount: 59_000 },
+        {
+          kind: 'sale',
+          id: bills.sana,
+          date: exampleDays[1],
+          by: 'Bilal',
+          reason: 'Entered twice',
+          amount: 59_000,
+        },
       ],
     })
   })
 })
 
 test("the udhaar report counts a part payment at the counter as the party's last payment", async () => {
-  await travelTo(days[0])
+  await travelTo(exampleDays[0])
   const { owner } = await startShop()
   const [ali, hamza, zain] = [
     await addParty(owner),
@@ -238,15 +245,15 @@ test("the udhaar report counts a part payment at the counter as the party's last
   expect(await read(owner, `udhaar?${always}`)).toMatchObject({
     receivable_rows: [
       { name: 'Zain', last_payment: null },
-      { name: 'Ali', last_payment: days[0] },
-      { name: 'Usman', last_payment: days[0], amount: 1_500 },
+      { name: 'Ali', last_payment: exampleDays[0] },
+      { name: 'Usman', last_payment: exampleDays[0], amount: 1_500 },
     ],
-    payable_rows: [{ name: 'Hamza', last_payment: days[0] }],
+    payable_rows: [{ name: 'Hamza', last_payment: exampleDays[0] }],
   })
 })
 
 test('audit reports hide costs and profits from a salesman in figures, sort order, alerts and exports', async () => {
-  await travelTo(days[0])
+  await travelTo(exampleDays[0])
   const shop = await startShop()
   const { owner } = shop
   const [dear, cheap] = [await addParty(owner, 'Dear'), await addParty(owner, 'Cheap')]
@@ -257,7 +264,7 @@ test('audit reports hide costs and profits from a salesman in figures, sort orde
   const salesman = await shop.hire('salesman')
 
   const paths = ['udhaar', 'inventory', 'inventory/ageing', 'verification', 'products', 'invoices']
-  const told = async (user: TestUser) => {
+  const readAllReports = async (user: TestUser) => {
     const answers = [await csv(user), await read(user, `rankings?${always}&metric=suppliers_purchases`)]
     for (const path of paths) answers.push(await read(user, `${path}?${always}`))
     return JSON.stringify(answers)
@@ -265,10 +272,10 @@ test('audit reports hide costs and profits from a salesman in figures, sort orde
   expect(await rank(owner, 'suppliers_purchases')).toEqual([111_110, 'Dear 77777 1', 'Cheap 33333 2'])
   expect(await rank(salesman, 'suppliers_purchases')).toEqual([null, 'Cheap null 2', 'Dear null 1'])
   expect(await rank(salesman, 'suppliers_devices')).toEqual([3, 'Cheap 2 2', 'Dear 1 1'])
-  let [toOwner, toSalesman] = [await told(owner), await told(salesman)]
-  await travelTo(addDays(days[0], 40))
-  toOwner += await told(owner)
-  toSalesman += await told(salesman)
+  let [toOwner, toSalesman] = [await readAllReports(owner), await readAllReports(salesman)]
+  await travelTo(addDays(exampleDays[0], 40))
+  toOwner += await readAllReports(owner)
+  toSalesman += await readAllReports(salesman)
   for (const secret of [
     '77777',
     '22222',

@@ -10,9 +10,9 @@ import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
 import type { AuditPurchases, AuditSales } from '../../../contract/reports/audit-trade.ts'
 import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
-import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
+import { exampleDays, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
-const [first, second, third, fourth] = days
+const [first, second, third, fourth] = exampleDays
 const on = (from: string, to = from) => `date_from=${from}&date_to=${to}`
 const read = <Answer>(user: TestUser, section: string, query = on(first, fourth)) =>
   expectOk<Answer>(user.get(`/shop-audit/${section}?${query}`))
@@ -163,7 +163,7 @@ test('the amount paid at purchase equals the money that left the accounts, also 
   const { owner } = await startShop()
   const bill = await buy(owner, { devices: [await phoneLine(50_000)], paid: 50_000 })
   const reason = 'a slip of the hand'
-  const tell = async (query: string) => {
+  const readPurchaseMoney = async (query: string) => {
     const { totals } = await read<AuditPurchases>(owner, 'purchases', query)
     const { in: came, out } = await read<AuditCash>(owner, 'cash', query)
     return { paid: totals.at_counter, on_credit: totals.on_credit, came, out }
@@ -178,9 +178,14 @@ test('the amount paid at purchase equals the money that left the accounts, also 
       reason,
     }),
   )
-  expect(await tell(on(first))).toEqual({ paid: 50_000, on_credit: 0, came: {}, out: { stock_now: 50_000 } })
+  expect(await readPurchaseMoney(on(first))).toEqual({
+    paid: 50_000,
+    on_credit: 0,
+    came: {},
+    out: { stock_now: 50_000 },
+  })
   await expectOk(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 40_000, reason }))
-  expect(await tell(on(first))).toEqual({
+  expect(await readPurchaseMoney(on(first))).toEqual({
     paid: 40_000,
     on_credit: 5_000,
     came: {},
@@ -190,8 +195,12 @@ test('the amount paid at purchase equals the money that left the accounts, also 
   await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
   await travelTo(second)
   await expectOk(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 30_000, reason }))
-  expect(await tell(on(second))).toMatchObject({ paid: 0, came: { reversal_of_stock_now: 10_000 }, out: {} })
-  expect(await tell(on(first, second))).toMatchObject({
+  expect(await readPurchaseMoney(on(second))).toMatchObject({
+    paid: 0,
+    came: { reversal_of_stock_now: 10_000 },
+    out: {},
+  })
+  expect(await readPurchaseMoney(on(first, second))).toMatchObject({
     paid: 30_000,
     came: {},
     out: { stock_now: 30_000 },
@@ -331,13 +340,16 @@ test('the audit export has the same figures as the screens, and both hide costs 
   const { shop, owner, secondDay, thirdDay } = await startWorkedExample()
   const salesman = await shop.hire('salesman')
   const compareToday = async (day: string, open: string[], secrets: string[]) => {
-    const [owners, his] = [await print(owner, sections, on(day)), await print(salesman, sections, on(day))]
-    for (const figure of open) for (const paper of [owners, his]) expect(paper).toContain(figure)
+    const [owners, salesmanExport] = [
+      await print(owner, sections, on(day)),
+      await print(salesman, sections, on(day)),
+    ]
+    for (const figure of open) for (const paper of [owners, salesmanExport]) expect(paper).toContain(figure)
     for (const secret of secrets) {
       expect(owners).toContain(secret)
-      expect(his).not.toContain(secret)
+      expect(salesmanExport).not.toContain(secret)
     }
-    return his
+    return salesmanExport
   }
   // The shopping bags were a typed line of a purchase, so their cost is no expense that the salesman sees.
   await compareToday(first, ['48500'], ['Hamza', '120000', 'Expenses (Rs.),500'])

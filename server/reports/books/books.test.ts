@@ -14,7 +14,7 @@ import type { ProfitLoss } from '../../../contract/reports/tabs.ts'
 import { sql } from '../../core/database/database.ts'
 import { enterPhone, expectOk, sell } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
-import { days, startWorkedExample } from '../../testing/worked-example.ts'
+import { exampleDays, startWorkedExample } from '../../testing/worked-example.ts'
 
 const sheetOn = (user: TestUser, day: string) =>
   expectOk<BalanceSheet>(user.get(`/reports/balance-sheet?as_of=${day}`))
@@ -69,24 +69,24 @@ test("the balance sheet of a day matches the worked example, and doesn't change 
     const lines = amounts([...sheet.assets, ...sheet.liabilities, ...sheet.owner])
     return { has: sheet.total_assets, owes: sheet.total_liabilities, share: sheet.total_owner, ...lines }
   }
-  const readAll = () => Promise.all(days.slice(0, 3).map(read))
+  const readAll = () => Promise.all(exampleDays.slice(0, 3).map(read))
   expect(await readAll()).toMatchObject(byHand)
   await fourthDay()
   expect(await readAll()).toMatchObject(byHand)
-  expect(await read(days[3])).toMatchObject({
+  expect(await read(exampleDays[3])).toMatchObject({
     profit: -850,
     inventory: 90_750,
     capital: 135_000,
     owner_drawing: -5_000,
   })
   expect(await read('2025-03-02')).toMatchObject({ has: 0, owes: 0, share: 0 })
-  expect(await read('2099-01-01')).toEqual(await read(days[3]))
+  expect(await read('2099-01-01')).toEqual(await read(exampleDays[3]))
 })
 
 test('each account has either a debit or a credit in the trial balance, and its ledger ends with its balance', async () => {
   const { owner, galla, fourthDay } = await tradeThreeDays()
   await fourthDay()
-  const trial = await expectOk<TrialBalance>(owner.get(`/reports/trial-balance?as_of=${days[2]}`))
+  const trial = await expectOk<TrialBalance>(owner.get(`/reports/trial-balance?as_of=${exampleDays[2]}`))
   expect(trial).toMatchObject({ debit: 255_740, credit: 255_740, balanced: true })
   expect(trial.rows.filter((row) => row.debit && row.credit)).toEqual([])
   expect(trial.rows).toContainEqual({ key: 'sales', debit: 0, credit: 97_100 })
@@ -100,7 +100,7 @@ test('each account has either a debit or a credit in the trial balance, and its 
     payable: 20_400,
   })
   for (const { key, balance } of chart) {
-    const page = await ledgerOf(owner, key, days[1], days[3])
+    const page = await ledgerOf(owner, key, exampleDays[1], exampleDays[3])
     const closing = ['receivable', 'payable'].includes(key) ? 8_200 - 20_400 : balance
     expect([key, page.closing, page.rows.at(-1)?.balance ?? page.opening, page.count]).toEqual([
       key,
@@ -111,20 +111,20 @@ test('each account has either a debit or a credit in the trial balance, and its 
     expect(page.rows.reduce((sum, row) => sum + row.debit, 0)).toBe(page.debit)
   }
 
-  const sales = await ledgerOf(owner, 'sales', days[0], days[3])
+  const sales = await ledgerOf(owner, 'sales', exampleDays[0], exampleDays[3])
   expect(sales.rows.filter((row) => row.reversed)).toMatchObject([
-    { type: 'invoice', date: days[1], party_name: 'Sana', credit: 60_000 },
-    { type: 'invoice_void', date: days[3], debit: 60_000, balance: 37_100 },
+    { type: 'invoice', date: exampleDays[1], party_name: 'Sana', credit: 60_000 },
+    { type: 'invoice_void', date: exampleDays[3], debit: 60_000, balance: 37_100 },
   ])
-  const whole = await ledgerOf(owner, `cash:${galla.id}`, days[1], days[3])
+  const whole = await ledgerOf(owner, `cash:${galla.id}`, exampleDays[1], exampleDays[3])
   expect(whole.opening).toBe(48_500)
-  expect(await ledgerOf(owner, `cash:${galla.id}`, days[1], days[3], '&limit=2')).toEqual({
+  expect(await ledgerOf(owner, `cash:${galla.id}`, exampleDays[1], exampleDays[3], '&limit=2')).toEqual({
     ...whole,
     rows: whole.rows.slice(0, 2),
   })
 
   const { body, headers } = await owner.get(
-    `/exports/general-ledger?account=sales&date_from=${days[0]}&format=csv`,
+    `/exports/general-ledger?account=sales&date_from=${exampleDays[0]}&format=csv`,
   )
   expect(headers['content-disposition']).toContain('general-ledger-sales.csv')
   expect(body).toMatch(/Sale \(deleted\),.*Sana.*60000/)
@@ -158,9 +158,9 @@ test("paid sales tax is no longer owed and isn't an expense, even if it was ente
   const { owner, payTax } = await tradeThreeDays()
   const read = async () => {
     const [sheet, pnl, day, audit] = [
-      await sheetOn(owner, days[2]),
-      await expectOk<ProfitLoss>(owner.get(`/reports/profit-loss?date_from=${days[2]}`)),
-      await expectOk<DayReport>(owner.get(`/reports/day?date_from=${days[2]}`)),
+      await sheetOn(owner, exampleDays[2]),
+      await expectOk<ProfitLoss>(owner.get(`/reports/profit-loss?date_from=${exampleDays[2]}`)),
+      await expectOk<DayReport>(owner.get(`/reports/day?date_from=${exampleDays[2]}`)),
       await expectOk<BooksChecks>(owner.get('/shop-audit/reconcile?preset=all_time')),
     ]
     const still_to_pay = amounts(sheet.liabilities).tax_payable
@@ -174,16 +174,16 @@ test("paid sales tax is no longer owed and isn't an expense, even if it was ente
   expect(await read()).toEqual(paid)
 
   const categories = await expectOk<ExpenseCategory[]>(owner.get('/expenses/categories'))
-  const callIt = (key: string) =>
+  const changeCategory = (key: string) =>
     expectOk(
       owner.put(`/expenses/${id}`, {
         category_id: categories.find((one) => one.key === key)!.id,
         amount: 90,
       }),
     )
-  await callIt('taxes')
+  await changeCategory('taxes')
   expect(await read()).toEqual({ ...unpaid, profit: -5090, expenses: 90 })
-  await callIt('tax_payable')
+  await changeCategory('tax_payable')
   expect(await read()).toEqual(paid)
   await expectOk(owner.post(`/expenses/${id}/void`, { reason: 'Not paid yet' }))
   expect(await read()).toEqual(unpaid)

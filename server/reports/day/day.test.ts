@@ -11,7 +11,7 @@ import {
   startStockedShop,
 } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
-import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
+import { exampleDays, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
 const on = (from: string, to = from) => `date_from=${from}&date_to=${to}`
 const read = async (user: TestUser, path: string) => (await user.get(path)).body
@@ -19,7 +19,7 @@ const read = async (user: TestUser, path: string) => (await user.get(path)).body
 test('all daily reports match the worked example on its second day', async () => {
   const { owner, bills, secondDay } = await startWorkedExample()
   await secondDay()
-  const day = await read(owner, `/reports/day?${on(days[1])}`)
+  const day = await read(owner, `/reports/day?${on(exampleDays[1])}`)
   expect(day).toMatchObject({
     phones_sold: 3,
     sales_total: 144_190,
@@ -60,12 +60,12 @@ test('all daily reports match the worked example on its second day', async () =>
       received_in_period: 8_000,
       paid_in_period: 20_500,
     },
-    coverage: { first_day: days[0] },
+    coverage: { first_day: exampleDays[0] },
   })
   const { rows, totals } = await read(owner, '/reports/trends?days=7')
   expect(rows.slice(-2)).toEqual([
-    { date: days[0], sales: 0, purchases: 92_000, profit: -500, to_get: 5_000, to_give: 40_500 },
-    { date: days[1], sales: 144_190, purchases: 0, profit: 13_650, to_get: 18_600, to_give: 20_000 },
+    { date: exampleDays[0], sales: 0, purchases: 92_000, profit: -500, to_get: 5_000, to_give: 40_500 },
+    { date: exampleDays[1], sales: 144_190, purchases: 0, profit: 13_650, to_get: 18_600, to_give: 20_000 },
   ])
   expect(totals).toEqual({
     sales: 144_190,
@@ -80,7 +80,7 @@ test('all daily reports match the worked example on its second day', async () =>
     today_bank: 34_500,
     stock_count: 0,
   })
-  const sheet = await read(owner, `/exports/day?format=csv&${on(days[1])}`)
+  const sheet = await read(owner, `/exports/day?format=csv&${on(exampleDays[1])}`)
   for (const figure of ['144190', '13650', '158590', '63500', 'Part udhaar']) expect(sheet).toContain(figure)
 })
 
@@ -88,12 +88,12 @@ test("a return lowers the sales of the bill's day, and the profit of the day of 
   const { owner, secondDay, thirdDay, fourthDay } = await startWorkedExample()
   await secondDay()
   await thirdDay()
-  const second = await read(owner, `/reports/day?${on(days[1])}`)
+  const second = await read(owner, `/reports/day?${on(exampleDays[1])}`)
   expect(second).toMatchObject({ sales_total: 96_190, phones_sold: 3, profit: 13_650 })
   expect(second.items.filter((item: { returned: boolean }) => item.returned)).toMatchObject([
     { amount: 48_000 },
   ])
-  expect(await read(owner, `/reports/day?${on(days[2])}`)).toMatchObject({
+  expect(await read(owner, `/reports/day?${on(exampleDays[2])}`)).toMatchObject({
     // The tea expense was voided, and the cable was lost: no money was paid for either.
     money_in: 1_700,
     money_out: 35_600,
@@ -118,7 +118,7 @@ test("a return lowers the sales of the bill's day, and the profit of the day of 
   })
 
   await fourthDay()
-  expect((await read(owner, `/reports/day?${on(days[3])}`)).went_out.other).toBe(59_000)
+  expect((await read(owner, `/reports/day?${on(exampleDays[3])}`)).went_out.other).toBe(59_000)
   expect([(await allTime()).profit.net_profit, (await read(owner, '/reports/trends')).totals.profit]).toEqual(
     [-850, -850],
   )
@@ -152,7 +152,7 @@ test('the daily reports show a salesman no costs, no profits and only the curren
     stock_value_asking: 147_000,
   })
   await secondDay()
-  expect(await read(salesman, `/reports/day?${on(days[0])}`)).toMatchObject({
+  expect(await read(salesman, `/reports/day?${on(exampleDays[0])}`)).toMatchObject({
     sales_total: 144_190,
     profit: null,
   })
@@ -160,7 +160,7 @@ test('the daily reports show a salesman no costs, no profits and only the curren
     show_cost: false,
     totals: { purchases: null, profit: null },
   })
-  const sheet = await read(salesman, `/exports/day?format=csv&${on(days[0])}`)
+  const sheet = await read(salesman, `/exports/day?format=csv&${on(exampleDays[0])}`)
   expect(sheet).toContain('144190')
   const all = [
     sheet,
@@ -171,19 +171,19 @@ test('the daily reports show a salesman no costs, no profits and only the curren
 })
 
 test('sales at 23:30 and at 00:30 Pakistan time count on different days', async () => {
-  await travelTo(days[0], '23:30')
+  await travelTo(exampleDays[0], '23:30')
   const { owner } = await startShop()
   await sell(owner, { misc: [{ description: 'Glass', qty: 1, unit_price: 300 }] })
-  await travelTo(days[1], '00:30')
+  await travelTo(exampleDays[1], '00:30')
   await sell(owner, { misc: [{ description: 'Cover', qty: 1, unit_price: 500 }] })
-  expect(await read(owner, `/reports/day?${on(days[0])}`)).toMatchObject({
+  expect(await read(owner, `/reports/day?${on(exampleDays[0])}`)).toMatchObject({
     sales_total: 300,
     profit: 300,
     money_in: 300,
   })
   expect((await read(owner, '/reports/dashboard')).sales_7d.slice(-2)).toEqual([
-    { date: days[0], total: 300 },
-    { date: days[1], total: 500 },
+    { date: exampleDays[0], total: 300 },
+    { date: exampleDays[1], total: 500 },
   ])
 })
 
@@ -191,13 +191,13 @@ test('the day report of a long period lists each sold line once, latest first', 
   // The sales are on both sides of the period's start, and on both sides of the borders between its quarters. The third quarter
   // has no sale.
   const daysAgo = [301, 300, 276, 183, 92, 91, 0]
-  await travelTo(addDays(days[0], -301))
+  await travelTo(addDays(exampleDays[0], -301))
   const { owner } = await startShop()
   for (const ago of daysAgo) {
-    await travelTo(addDays(days[0], -ago))
+    await travelTo(addDays(exampleDays[0], -ago))
     await sell(owner, { misc: [{ description: `${ago} days ago`, qty: 1, unit_price: 300 }] })
   }
-  const { items } = await read(owner, `/reports/day?${on(addDays(days[0], -300), days[0])}`)
+  const { items } = await read(owner, `/reports/day?${on(addDays(exampleDays[0], -300), exampleDays[0])}`)
   expect(items).toMatchObject([0, 91, 92, 183, 276, 300].map((ago) => ({ name: `${ago} days ago` })))
 })
 

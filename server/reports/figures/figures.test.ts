@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { aSale, expectOk, unitLine } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
-import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
+import { exampleDays, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 import { withDebt } from '../../trade/bill-sql.ts'
 import { listBillTotals, payStatusSql, sumBills } from './by-bill.ts'
 import { listAccountBalances, listProfits, readProfit } from './by-book.ts'
@@ -14,7 +14,7 @@ import { sumStockOn } from './stock.ts'
 
 const read = async <Result>(work: (tx: Transaction) => Promise<Result>) =>
   (await testApp()).database.snapshot(work)
-const [first, second, , fourth] = days
+const [first, second, , fourth] = exampleDays
 
 test("deleting a bill later removes its profit from the bill's day, but keeps all balances of that day", async () => {
   const { shop, owner, units, secondDay, fourthDay } = await startWorkedExample()

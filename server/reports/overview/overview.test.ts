@@ -3,14 +3,14 @@ import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
-import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
+import { exampleDays, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
 test('the business overview matches the worked example, also after a bill was deleted and in a later month', async () => {
   const { owner, secondDay, thirdDay, fourthDay } = await startWorkedExample()
   const read = async (from: string, to = from) =>
     (await owner.get(`/reports/overview?date_from=${from}&date_to=${to}`)).body
 
-  const first = await read(days[0])
+  const first = await read(exampleDays[0])
   expect(first.repairs).toBeUndefined()
   expect(first).toMatchObject({
     purchases: {
@@ -25,7 +25,7 @@ test('the business overview matches the worked example, also after a bill was de
   })
 
   await secondDay()
-  expect(await read(days[1])).toMatchObject({
+  expect(await read(exampleDays[1])).toMatchObject({
     sales: { total: 144_190, count: 3, phones: 3, profit: 23_650, paid: 133_590, credit: 10_600 },
     payments: {
       in: {
@@ -53,8 +53,8 @@ test('the business overview matches the worked example, also after a bill was de
   })
 
   await thirdDay()
-  expect((await read(days[1])).sales.total).toBe(96_190)
-  expect(await read(days[2])).toMatchObject({
+  expect((await read(exampleDays[1])).sales.total).toBe(96_190)
+  expect(await read(exampleDays[2])).toMatchObject({
     payments: { in: { total: 1_700 }, out: { total: 200 } },
     returns: { sale: { amount: 48_000, count: 1, phones: 1, refund: 35_400, kept: 2_000 } },
     repairs: { came: 1, customer: 1, delivered: 1, open: 0, income: 1_900, profit: 1_150 },
@@ -64,7 +64,7 @@ test('the business overview matches the worked example, also after a bill was de
 
   await fourthDay()
   await travelTo('2025-04-02')
-  const later = await read(days[1])
+  const later = await read(exampleDays[1])
   expect(later).toMatchObject({
     sales: { total: 37_190, count: 2 },
     payments: { in: { total: 74_590 } },
@@ -73,9 +73,9 @@ test('the business overview matches the worked example, also after a bill was de
   })
   expect(later.recent[0]).toMatchObject({ action: 'void', entity: 'invoice' })
   const { body, headers } = await owner.get(
-    `/reports/overview/export?date_from=${days[1]}&date_to=${days[1]}&format=csv`,
+    `/reports/overview/export?date_from=${exampleDays[1]}&date_to=${exampleDays[1]}&format=csv`,
   )
-  expect(headers['content-disposition']).toContain(`business-overview-${days[1]}.csv`)
+  expect(headers['content-disposition']).toContain(`business-overview-${exampleDays[1]}.csv`)
   for (const figure of [37_190, 74_590, 4_150]) expect(body).toContain(String(figure))
 })
 

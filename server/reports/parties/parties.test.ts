@@ -20,7 +20,7 @@ import {
   unitLine,
 } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
-import { days, travelTo } from '../../testing/worked-example.ts'
+import { exampleDays, travelTo } from '../../testing/worked-example.ts'
 
 type Named = { id: string }
 const balances = (user: TestUser, query = '') => expectOk<OpenBalances>(user.get(`/balances?${query}`))
@@ -272,17 +272,17 @@ test("the amounts due on a party's phones are listed by bill, oldest first, or f
   }
   const [first, second] = [await sellTwo(), await sellTwo()]
   const due = (query = '') => expectOk(owner.get(`/parties/${ali.id}/units/due?role=sold_to${query}`))
-  const whole = (id: string) => ({
+  const unpaidBill = (id: string) => ({
     document_type: 'invoice',
     document_id: id,
     document_no: expect.any(String),
     remaining: 90_000,
     held: 0,
   })
-  expect(await due()).toEqual([whole(first.id), whole(second.id)])
+  expect(await due()).toEqual([unpaidBill(first.id), unpaidBill(second.id)])
   const [, line] = second.lines
   expect(await due(`&line_id=${line!.id}`)).toEqual([
-    { ...whole(second.id), device_id: line!.device_id, remaining: 45_000 },
+    { ...unpaidBill(second.id), device_id: line!.device_id, remaining: 45_000 },
   ])
 
   // Bills on which something is still due come first, even if others are newer.
@@ -331,7 +331,7 @@ test('what the shop owes a customer lowers his bill by the same amount on the pa
     await sellPhones(await enterPhone(owner)),
     await sellPhones(await enterPhone(owner), await enterPhone(owner)),
   ]
-  const oweHim = (unit_cost: number) =>
+  const buyOnCredit = (unit_cost: number) =>
     buy(owner, { party_id: ali.id, misc: [{ description: 'Old phones', qty: 1, unit_cost }], paid: 0 })
   const due = async (query = '') =>
     (await expectOk<PartyUnitDue[]>(owner.get(`/parties/${ali.id}/units/due?role=sold_to${query}`))).map(
@@ -359,13 +359,13 @@ test('what the shop owes a customer lowers his bill by the same amount on the pa
     [0, 0, 0],
     [0, 0, 0, 0],
   ])
-  await oweHim(8_000)
+  await buyOnCredit(8_000)
   expect(await held()).toEqual([
     [8_000, 0, 0],
     [8_000, 0, 0, 0],
   ])
   // After this purchase, Ali owes only 25,000 in total. All of it is for the last bill, so 75,000 of that bill are covered.
-  await oweHim(167_000)
+  await buyOnCredit(167_000)
   expect(await held()).toEqual([
     [50_000, 50_000, 75_000],
     [50_000, 50_000, 25_000, 25_000],
@@ -373,18 +373,18 @@ test('what the shop owes a customer lowers his bill by the same amount on the pa
 })
 
 test("a party's journey report for a past day leaves out later returns and sales", async () => {
-  await travelTo(days[0], '10:00')
+  await travelTo(exampleDays[0], '10:00')
   const { owner, hire, ali, imei, sale, purchase } = await tradeBothWays()
   await pay(owner, ali, 'in', 5_000)
   const mistake = await pay(owner, ali, 'out', 999)
   await expectOk(owner.post(`/payments/${mistake.id}/void`, { reason: 'a mistake' }))
-  await travelTo(days[1], '10:00')
+  await travelTo(exampleDays[1], '10:00')
   await returnFirstLine(owner, sale, 'credit')
   await sell(owner, { devices: [unitLine((await owner.get(`/devices/imei/${imei}`)).body.device, 35_111)] })
 
   const path = `/parties/${ali.id}/journey`
-  expect(await expectOk(owner.get(`/shop-audit${path}?as_of=${days[0]}`))).toMatchObject({
-    last_transaction: days[0],
+  expect(await expectOk(owner.get(`/shop-audit${path}?as_of=${exampleDays[0]}`))).toMatchObject({
+    last_transaction: exampleDays[0],
     sold: { phones: 2, bills: 1, value: 100_000, profit: 20_000 },
     bought: { phones: 1, value: 31_111, sourced_sold: 0 },
     money: { received_total: 45_000, received_later: 5_000, paid_total: 6_111, paid_later: 0 },
@@ -392,7 +392,7 @@ test("a party's journey report for a past day leaves out later returns and sales
   })
   const now = await expectOk<PartyJourney>(owner.get(`/shop-audit${path}`))
   expect(now).toMatchObject({
-    first_transaction: days[0],
+    first_transaction: exampleDays[0],
     sold: { phones: 1, value: 50_000, profit: 10_000 },
     bought: { sourced_sold: 1, sourced_profit: 4_000 },
     returns: { sale: { count: 1, amount: 50_000 } },
@@ -423,7 +423,7 @@ test("a party's profit includes items such as covers, but his phone count doesn'
 })
 
 test("a repair customer's journey starts with his first repair, and his payments count as paid at the counter", async () => {
-  await travelTo(days[0], '10:00')
+  await travelTo(exampleDays[0], '10:00')
   const { owner } = await startShop()
   const ali = await addParty(owner)
   const take = (advance: number) =>
@@ -431,13 +431,13 @@ test("a repair customer's journey starts with his first repair, and his payments
       owner.post('/repairs', { party_id: ali.id, device_desc: 'Vivo', fault_text: 'dead', advance }),
     )
   await take(0)
-  await travelTo(days[1], '10:00')
+  await travelTo(exampleDays[1], '10:00')
   const { id } = await take(1_500)
   await expectOk(owner.patch(`/repairs/${id}`, { labour: 4_500, status: 'repaired' }))
   await expectOk(owner.post(`/repairs/${id}/deliver`, { paid: 3_000 }))
   expect(await expectOk(owner.get(`/shop-audit/parties/${ali.id}/journey`))).toMatchObject({
-    first_transaction: days[0],
-    last_transaction: days[1],
+    first_transaction: exampleDays[0],
+    last_transaction: exampleDays[1],
     money: { received_total: 4_500, received_at_counter: 4_500, received_later: 0 },
   })
 })

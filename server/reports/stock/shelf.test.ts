@@ -56,12 +56,12 @@ test('stock lists, exports and stickers hide costs from a salesman, also in pric
     basis: 'asking',
     brands: [{ name: 'Samsung', value: 90_000, models: [{ name: 'Galaxy A15', count: 2 }] }],
   })
-  for (const handedOn of [
+  for (const sharedExport of [
     'stock?copy=staff&cols=cost',
     'stock?copy=customer&cols=cost',
     'stock-tally?staff=true',
   ])
-    expect(await read(owner, `/exports/${handedOn}&format=csv`), handedOn).not.toMatch(cost)
+    expect(await read(owner, `/exports/${sharedExport}&format=csv`), sharedExport).not.toMatch(cost)
 })
 
 test('the stock list for customers leaves out faulty and locked phones, groups equal phones and hides IMEIs', async () => {

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { addDays } from '../../../contract/days.ts'
 import { enterPhone, expectOk, findModel, sell, unitLine } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
-import { days, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
+import { exampleDays, startWorkedExample, travelTo } from '../../testing/worked-example.ts'
 
-const of = (from: string, to = from) => `date_from=${from}&date_to=${to}`
+const datesQuery = (from: string, to = from) => `date_from=${from}&date_to=${to}`
 
 test('the reports of profit and best sellers match the worked example, on the screen and in exports', async () => {
   const { owner, secondDay, thirdDay, fourthDay } = await startWorkedExample()
@@ -12,7 +12,7 @@ test('the reports of profit and best sellers match the worked example, on the sc
   await secondDay()
   await thirdDay()
   expect(
-    await Promise.all(days.slice(0, 3).map((day) => read(`/reports/profit-loss?${of(day)}`))),
+    await Promise.all(exampleDays.slice(0, 3).map((day) => read(`/reports/profit-loss?${datesQuery(day)}`))),
   ).toMatchObject([
     { net_sales: 0, expenses: { purchases: 500 }, net_profit: -500 },
     {
@@ -32,7 +32,7 @@ test('the reports of profit and best sellers match the worked example, on the sc
       net_profit: -5_000,
     },
   ])
-  const statement = await read(`/exports/profit-loss?${of(days[2])}&format=csv`)
+  const statement = await read(`/exports/profit-loss?${datesQuery(exampleDays[2])}&format=csv`)
   expect(statement.split(/\r?\n/)).toEqual(
     expect.arrayContaining([
       'Net sales,-48000',
@@ -42,15 +42,17 @@ test('the reports of profit and best sellers match the worked example, on the sc
     ]),
   )
   // The phone that was returned doesn't count as sold.
-  expect(await read(`/reports/top-sellers?${of(days[1])}`)).toMatchObject([
+  expect(await read(`/reports/top-sellers?${datesQuery(exampleDays[1])}`)).toMatchObject([
     { kind: 'item', qty: 3, amount: 1_190, profit: 650 },
     { kind: 'device', name: 'Samsung Galaxy A15', qty: 2, amount: 95_000, profit: 15_000 },
   ])
 
   await fourthDay()
-  expect((await read(`/reports/profit-loss?${of(days[1])}`)).net_profit).toBe(4_650)
-  expect((await read(`/reports/profit-loss?${of(days[0], days[3])}`)).net_profit).toBe(-850)
-  expect(await read(`/exports/top-sellers?${of(days[1])}&format=csv`)).toContain(
+  expect((await read(`/reports/profit-loss?${datesQuery(exampleDays[1])}`)).net_profit).toBe(4_650)
+  expect((await read(`/reports/profit-loss?${datesQuery(exampleDays[0], exampleDays[3])}`)).net_profit).toBe(
+    -850,
+  )
+  expect(await read(`/exports/top-sellers?${datesQuery(exampleDays[1])}&format=csv`)).toContain(
     '2,Samsung Galaxy A15,Device,1,36000,6000',
   )
 })
@@ -72,13 +74,17 @@ test('the sales forecast of a day is the average of that weekday over four weeks
   await enterPhone(owner)
   await enterPhone(owner, await findModel('iPhone 13'))
   await travelTo(today, '20:00')
-  const guess = (await owner.get('/reports/forecast')).body
-  expect(guess).toMatchObject({ next_7_total: 48_000, last_7_days: 108_000, previous_7_days: 44_000 })
-  expect([guess.next_7_days[0], guess.next_7_days[6]]).toEqual([
+  const forecastReport = (await owner.get('/reports/forecast')).body
+  expect(forecastReport).toMatchObject({
+    next_7_total: 48_000,
+    last_7_days: 108_000,
+    previous_7_days: 44_000,
+  })
+  expect([forecastReport.next_7_days[0], forecastReport.next_7_days[6]]).toEqual([
     { date: '2025-04-01', expected: 33_000 },
     { date: '2025-04-07', expected: 15_000 },
   ])
-  expect(guess.models).toMatchObject([
+  expect(forecastReport.models).toMatchObject([
     { sold_30_days: 5, in_stock: 1, days_left: 6, advice: 'buy_more' },
     { sold_30_days: 0, in_stock: 1, days_left: null, advice: 'slow' },
   ])
@@ -181,7 +187,7 @@ const datedFiles = [
   '/exports/general-ledger',
   '/reports/overview/export',
 ]
-const ofNow = [
+const undatedReports = [
   'forecast',
   'stock-ageing',
   'stock-by-type',
@@ -193,7 +199,7 @@ const files = [...datedFiles, '/exports/forecast', '/exports/stock-ageing', '/ex
 
 test('every report of an empty shop loads, and can be exported in all formats', async () => {
   const { owner } = await startShop()
-  for (const address of [...dated, ...ofNow]) await expectOk(owner.get(`${address}?account=sales`))
+  for (const address of [...dated, ...undatedReports]) await expectOk(owner.get(`${address}?account=sales`))
   for (const address of files)
     for (const form of ['format=pdf&lang=en', 'format=pdf&lang=ur', 'format=xlsx&lang=ur', 'format=csv']) {
       const { status, body } = await owner.get(`${address}?account=sales&${form}`)
@@ -205,8 +211,10 @@ test('every report of an empty shop loads, and can be exported in all formats', 
 test('reports and exports reject reversed and invalid dates', async () => {
   const { owner } = await startShop()
   for (const address of [...dated, ...datedFiles]) {
-    expect((await owner.get(`${address}?account=sales&${of(days[1], days[0])}`)).code).toBe('invalid_period')
-    expect((await owner.get(`${address}?account=sales&${of('2025-02-30')}`)).code).toBe('validation')
+    expect(
+      (await owner.get(`${address}?account=sales&${datesQuery(exampleDays[1], exampleDays[0])}`)).code,
+    ).toBe('invalid_period')
+    expect((await owner.get(`${address}?account=sales&${datesQuery('2025-02-30')}`)).code).toBe('validation')
   }
   expect((await owner.get('/reports/balance-sheet?as_of=soon')).code).toBe('validation')
 })
@@ -215,9 +223,10 @@ test('a salesman gets no costs, no profits and no past days from any report URL'
   const { shop, secondDay, thirdDay } = await startWorkedExample()
   const salesman = await shop.hire('salesman')
   await secondDay()
-  const ask = (address: string) => salesman.get(`${address}?account=cogs&${of(days[0], days[1])}&format=csv`)
+  const ask = (address: string) =>
+    salesman.get(`${address}?account=cogs&${datesQuery(exampleDays[0], exampleDays[1])}&format=csv`)
   const answered: string[] = []
-  for (const address of [...dated, ...ofNow, ...files])
+  for (const address of [...dated, ...undatedReports, ...files])
     if ((await ask(address)).status !== 403) answered.push(address)
   expect(answered).toEqual([
     '/reports/top-sellers',

@@ -114,7 +114,7 @@ test('no page, export or edit of a unit shows a salesman its cost', async () => 
 
   // Amounts that reveal the cost: the two prices, what was paid immediately and later, what was left after each payment, and the
   // margin.
-  const telling = /\b(37,?77[19]|11,?113|12,?345|26,?666|14,?321|12,?221)\b(?!-)/
+  const secretAmounts = /\b(37,?77[19]|11,?113|12,?345|26,?666|14,?321|12,?221)\b(?!-)/
   for (const { id } of [bought, apart]) {
     const roads = ['', '/history', '/money', '/sheet?fields=imei,cost,seller'].map(
       (road) => `/devices/${id}${road}`,
@@ -123,12 +123,12 @@ test('no page, export or edit of a unit shows a salesman its cost', async () => 
       ...roads,
       ...['csv', 'pdf'].map((format) => `/exports/devices/${id}/history?format=${format}`),
     ]) {
-      expect(JSON.stringify(await expectOk(owner.get(road))), road).toMatch(telling)
-      expect(JSON.stringify(await expectOk(salesman.get(road))), road).not.toMatch(telling)
+      expect(JSON.stringify(await expectOk(owner.get(road))), road).toMatch(secretAmounts)
+      expect(JSON.stringify(await expectOk(salesman.get(road))), road).not.toMatch(secretAmounts)
     }
     expect(
       JSON.stringify(await expectOk(salesman.patch(`/devices/${id}`, { location: 'Rack' }))),
-    ).not.toMatch(telling)
+    ).not.toMatch(secretAmounts)
   }
   expect((await moneyOf(salesman, bought)).sale).toMatchObject({ line_total: 50_000, paid: 50_000 })
   expect((await salesman.get(`/devices/${bought.id}/sheet?fields=seller`)).body).not.toContain('Hamza')

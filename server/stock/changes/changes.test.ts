@@ -14,8 +14,8 @@ import {
 } from '../../testing/goods.ts'
 import { givePin, sendRequest, staffPin, startShop, type TestUser } from '../../testing/shop.ts'
 
-const at = ({ id }: { id: string }, action = '') => `/devices/${id}${action && `/${action}`}`
-const historyOf = async (user: TestUser, unit: Device) => (await user.get(at(unit, 'history'))).body
+const devicePath = ({ id }: { id: string }, action = '') => `/devices/${id}${action && `/${action}`}`
+const historyOf = async (user: TestUser, unit: Device) => (await user.get(devicePath(unit, 'history'))).body
 const codeOf = async (asked: ReturnType<TestUser['post']>) => (await asked).body?.error?.code
 const lockedPhone = { condition: 'used', imei1: null, lock_type: 'icloud', pta_status: 'unknown' } as const
 const laptop = { category: 'laptop', imei1: null, serial: 'C02-AB-1234' } as const
@@ -34,17 +34,19 @@ test('an edit ignores protected fields of a unit, and clears battery health and 
 
   await expectOk(
     sendRequest(
-      at(phone),
+      devicePath(phone),
       { location: 'Rack 2', cost_price: 1, imei1: newImei(), status: 'sold' },
       { method: 'PATCH', token: salesman.token, shop: id },
     ),
   )
-  expect((await owner.get(at(phone))).body).toEqual({
+  expect((await owner.get(devicePath(phone))).body).toEqual({
     ...phone,
     words: expect.any(String),
     location: 'Rack 2',
   })
-  expect(await expectOk(salesman.patch(at(phone), { condition: 'box_pack', location: null }))).toMatchObject({
+  expect(
+    await expectOk(salesman.patch(devicePath(phone), { condition: 'box_pack', location: null })),
+  ).toMatchObject({
     battery_health: null,
     grade: null,
     location: null,
@@ -57,15 +59,15 @@ test('a changed model is recorded with both names, and old stock can still be re
   const { owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner)
-  await expectOk(salesman.patch(at(phone), await findModel('Galaxy A05')))
+  await expectOk(salesman.patch(devicePath(phone), await findModel('Galaxy A05')))
   expect((await historyOf(owner, phone)).at(-1)).toMatchObject({
     type: 'corrected',
     data: { field: 'model', from: 'Samsung Galaxy A15', to: 'Samsung Galaxy A05' },
   })
   const [logged] = (await owner.get(`/staff-activity/${salesman.id}/log`)).body
   expect(logged.ref).toBe(`Samsung Galaxy A15 → Samsung Galaxy A05 (${phone.imei1})`)
-  await expectOk(owner.patch(at(phone), { asking_price: 46_000 }))
-  await expectOk(owner.post(at(phone, 'cancel-opening'), { reason: 'Never was here' }))
+  await expectOk(owner.patch(devicePath(phone), { asking_price: 46_000 }))
+  await expectOk(owner.post(devicePath(phone, 'cancel-opening'), { reason: 'Never was here' }))
 })
 
 test('a unit without an IMEI keeps its identifying number when it is edited', async () => {
@@ -76,7 +78,9 @@ test('a unit without an IMEI keeps its identifying number when it is edited', as
     { ...laptop, category: 'tablet', cellular: false, serial: 'DMPX1234' },
   ] as const) {
     const unit = await enterPhone(owner, kind)
-    expect(await expectOk(owner.patch(at(unit), { location: 'Drawer', imei2: null, serial: null }))).toEqual({
+    expect(
+      await expectOk(owner.patch(devicePath(unit), { location: 'Drawer', imei2: null, serial: null })),
+    ).toEqual({
       ...unit,
       words: expect.any(String),
       location: 'Drawer',
@@ -126,7 +130,7 @@ test('invalid or forbidden changes of a unit are rejected and change nothing', a
   const before = (await owner.get('/devices')).body
   for (const [code, user, unit, action, body] of cases)
     expect(
-      await codeOf(user[action ? 'post' : 'patch'](at(unit, action), body)),
+      await codeOf(user[action ? 'post' : 'patch'](devicePath(unit, action), body)),
       `${action} ${JSON.stringify(body)}`,
     ).toBe(code)
   expect((await owner.get('/devices')).body).toEqual(before)
@@ -140,7 +144,7 @@ test('a salesman changes the asking price only as the shop’s rule allows, and 
   const rule = (asking_change: string) =>
     expectOk(owner.patch('/shops/current', { sale_rules: { asking_change, below_asking: 'manager' } }))
   const ask = (asking_price: number, more = {}) =>
-    codeOf(salesman.patch(at(phone), { asking_price, ...more }))
+    codeOf(salesman.patch(devicePath(phone), { asking_price, ...more }))
 
   expect(await ask(44_000, { approval_pin: '4821' })).toBe('approval_required')
   await rule('pin')
@@ -164,7 +168,7 @@ test('the two IMEIs of a phone can be swapped, and the history keeps the old num
   const phone = await enterPhone(owner, { imei2: newImei() })
   const { imei1, imei2, barcode } = phone
   const correct = (body: object) =>
-    expectOk(owner.post(at(phone, 'correct-imei'), { reason: 'Typo', ...body }))
+    expectOk(owner.post(devicePath(phone, 'correct-imei'), { reason: 'Typo', ...body }))
   expect(await correct({ imei1: imei2, imei2: imei1 })).toMatchObject({ imei1: imei2, imei2: imei1, barcode })
   expect(await correct({ clear_imei2: true })).toMatchObject({ imei1: imei2, imei2: null })
   expect((await historyOf(owner, phone)).slice(2)).toMatchObject([
@@ -177,7 +181,7 @@ test('the two IMEIs of a phone can be swapped, and the history keeps the old num
 test('a unit is faulty until its faults are cleared, and a custom fault is offered as an option afterwards', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner)
-  const post = (body: object) => expectOk(owner.post(at(phone, 'events'), body))
+  const post = (body: object) => expectOk(owner.post(devicePath(phone, 'events'), body))
   expect(
     await post({ type: 'marked_faulty', data: { faults: ['lcd', 'hinge loose', 'lcd'] } }),
   ).toMatchObject({ status: 'faulty', faults: ['lcd', 'hinge loose'] })
@@ -189,26 +193,28 @@ test('returning a unit from repair marks its open repair as delivered', async ()
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { faults: ['lcd'] })
   const job = (await owner.post('/repairs', { device_id: phone.id, fault_text: 'Lines' })).body
-  expect((await owner.post(at(phone, 'events'), { type: 'repair_returned' })).body.status).toBe('in_stock')
+  expect((await owner.post(devicePath(phone, 'events'), { type: 'repair_returned' })).body.status).toBe(
+    'in_stock',
+  )
   expect((await owner.get(`/repairs/${job.id}`)).body.status).toBe('delivered')
 })
 
 test('old stock entered by mistake can be removed from stock and books, but not bought units or units with a note', async () => {
   const { id, owner } = await startShop()
   const remove = (unit: { id: string }) =>
-    codeOf(owner.post(at(unit, 'cancel-opening'), { reason: 'Mistake' }))
+    codeOf(owner.post(devicePath(unit, 'cancel-opening'), { reason: 'Mistake' }))
   const imei1 = newImei()
   for (const faults of [[], ['lcd']]) {
     const phone = await enterPhone(owner, { imei1, faults })
     expect(await remove(phone)).toBeUndefined()
-    expect([(await owner.get(at(phone))).status, await readLedger(id)]).toEqual([404, {}])
+    expect([(await owner.get(devicePath(phone))).status, await readLedger(id)]).toEqual([404, {}])
   }
   const sold = await enterPhone(owner)
   const bill = await sell(owner, { devices: [{ device_id: sold.id, price: 60_000 }] })
   await expectOk(owner.post(`/sales/${bill.id}/void`, { reason: 'Not sold' }))
   expect(await remove(sold)).toBeUndefined()
   const noted = await enterPhone(owner)
-  await expectOk(owner.post(at(noted, 'events'), { type: 'note', note: 'Scratch' }))
+  await expectOk(owner.post(devicePath(noted, 'events'), { type: 'note', note: 'Scratch' }))
   await buy(owner, { devices: [await phoneLine()] })
   for (const unit of (await owner.get('/devices')).body)
     expect(await remove(unit)).toBe('not_untouched_opening')
@@ -218,13 +224,15 @@ test('old stock entered by mistake can be removed from stock and books, but not 
 test('a locked phone can be taken apart once, at a loss, and a phone can be sold after it is unlocked', async () => {
   const { id, owner } = await startShop()
   const apart = await enterPhone(owner, { ...lockedPhone, cost_price: 9_000 })
-  const takeApart = () => owner.post(at(apart, 'use-for-parts'), { parts: ['Camera'], note: null })
+  const takeApart = () => owner.post(devicePath(apart, 'use-for-parts'), { parts: ['Camera'], note: null })
   expect((await takeApart()).body.status).toBe('used_for_parts')
   expect(await codeOf(takeApart())).toBe('unit_not_free')
   expect(await readLedger(id)).toEqual({ 'expense:stock_loss': 9_000, equity: -9_000 })
 
   const freed = await enterPhone(owner, { ...lockedPhone, lock_checks: { activation: 'not_cleared' } })
-  expect(await expectOk(owner.patch(at(freed), { lock_type: null }))).toMatchObject({ lock_type: null })
+  expect(await expectOk(owner.patch(devicePath(freed), { lock_type: null }))).toMatchObject({
+    lock_type: null,
+  })
   await sell(owner, { devices: [unitLine(freed, 45_000)] })
   await checkBooks(id)
 })

@@ -11,7 +11,7 @@ const complete = {
   egadget_result: 'clear',
   declaration_signed: true,
 }
-const known = { reason: 'My neighbour' }
+const overrideRequest = { reason: 'My neighbour' }
 
 async function buyUsed(user: TestUser) {
   const seller = await addParty(user, 'Kashif <b>', { cnic: '35202-7654321-3' })
@@ -61,8 +61,8 @@ test('a salesman can skip a pending ID check with a reason, and papers added lat
   const { check, status } = await buyUsed(salesman)
   expect((await salesman.post(`${check}/override`, { reason: ' four ' })).code).toBe('validation')
 
-  const skipped = { result: 'pending', override_reason: known.reason }
-  expect((await salesman.post(`${check}/override`, known)).body).toMatchObject(skipped)
+  const skipped = { result: 'pending', override_reason: overrideRequest.reason }
+  expect((await salesman.post(`${check}/override`, overrideRequest)).body).toMatchObject(skipped)
   await salesman.post(`${check}/override`, { reason: 'A second tap' })
   expect((await salesman.get(check)).body).toMatchObject(skipped)
   await salesman.put(check, { cnic_no: complete.cnic_no })
@@ -77,12 +77,12 @@ test('only an owner can override or clear the flag of a phone', async () => {
   const { check, status } = await buyUsed(owner)
   await manager.put(check, { egadget_result: 'flagged' })
 
-  expect((await manager.post(`${check}/override`, known)).code).toBe('flag_needs_owner')
+  expect((await manager.post(`${check}/override`, overrideRequest)).code).toBe('flag_needs_owner')
   expect((await manager.put(check, complete)).code).toBe('flag_needs_owner')
   expect((await manager.put(check, { ...complete, egadget_result: 'flagged' })).status).toBe(200)
-  expect((await owner.post(`${check}/override`, known)).body).toMatchObject({
+  expect((await owner.post(`${check}/override`, overrideRequest)).body).toMatchObject({
     result: 'flagged',
-    override_reason: known.reason,
+    override_reason: overrideRequest.reason,
   })
   expect(await status()).toBe('flagged')
   await owner.put(check, complete)

@@ -5,7 +5,7 @@ import { startShop, type TestUser } from '../../testing/shop.ts'
 const reason = 'A mistake'
 const statusOf = async (user: TestUser, id: string) =>
   (await user.get(`/devices/${id}`)).body.verification_status
-const say = (user: TestUser, id: string, egadget_result: string) =>
+const saveTheftCheck = (user: TestUser, id: string, egadget_result: string) =>
   expectOk(user.put(`/devices/${id}/verification`, { egadget_result }))
 
 async function usedPhone() {
@@ -36,7 +36,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
     way: 'was returned and bought again',
     comeIn: async ({ owner, take, giveBack }) => {
       const bought = await take()
-      await say(owner, bought.phone, 'flagged')
+      await saveTheftCheck(owner, bought.phone, 'flagged')
       await giveBack(bought)
       return (await take()).phone
     },
@@ -45,7 +45,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
     way: 'was deleted and entered again',
     comeIn: async ({ owner, take, remove }) => {
       const bought = await take()
-      await say(owner, bought.phone, 'flagged')
+      await saveTheftCheck(owner, bought.phone, 'flagged')
       await remove(bought)
       return (await take()).phone
     },
@@ -56,7 +56,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
       const { phone } = await take()
       const sale = await sellIt(phone)
       const again = await take()
-      await say(owner, phone, 'flagged')
+      await saveTheftCheck(owner, phone, 'flagged')
       await remove(again)
       const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
       await expectOk(owner.post('/returns/sale', back))
@@ -67,7 +67,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
     way: 'was flagged in another branch',
     comeIn: async ({ branch, take, remove }) => {
       const there = await take(branch.owner)
-      await say(branch.owner, there.phone, 'flagged')
+      await saveTheftCheck(branch.owner, there.phone, 'flagged')
       await remove(there, branch.owner)
       return (await take()).phone
     },
@@ -76,7 +76,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
     way: 'was entered again with a wrong IMEI',
     comeIn: async ({ owner, take, remove, imei1 }) => {
       const bought = await take()
-      await say(owner, bought.phone, 'flagged')
+      await saveTheftCheck(owner, bought.phone, 'flagged')
       await remove(bought)
       const { id } = await enterPhone(owner, { cost_price: 30_000, asking_price: 36_000 })
       await expectOk(owner.post(`/devices/${id}/correct-imei`, { imei1, reason }))
@@ -93,7 +93,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
   expect((await salesman.put(`/devices/${phone}/verification`, {})).code).toBe('flag_needs_owner')
   expect((await owner.get(`/devices/${phone}/verification`)).body).toMatchObject({ result: 'flagged' })
 
-  await say(owner, phone, 'not_checked')
+  await saveTheftCheck(owner, phone, 'not_checked')
   expect(await statusOf(owner, phone)).not.toBe('flagged')
   await expectOk(salesman.post('/sales', sale))
   const there = await setup.take(branch.owner)
@@ -107,7 +107,7 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
     becomes: 'flagged',
     comeIn: async ({ owner, take, sellIt }) => {
       const { phone } = await take()
-      await say(owner, phone, 'flagged')
+      await saveTheftCheck(owner, phone, 'flagged')
       await sellIt(phone)
       return (await take()).phone
     },
@@ -117,7 +117,7 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
     becomes: 'flagged',
     comeIn: async ({ owner, take, giveBack }) => {
       const bought = await take()
-      await say(owner, bought.phone, 'flagged')
+      await saveTheftCheck(owner, bought.phone, 'flagged')
       await giveBack(bought)
       return (await take()).phone
     },
@@ -127,7 +127,7 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
     becomes: 'flagged',
     comeIn: async ({ branch, take }) => {
       const there = await take(branch.owner)
-      await say(branch.owner, there.phone, 'flagged')
+      await saveTheftCheck(branch.owner, there.phone, 'flagged')
       const devices = [unitLine({ id: there.phone }, 36_000)]
       await sell(branch.owner, { devices, override_reason: 'I know him' })
       return (await take()).phone
@@ -138,10 +138,10 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
     becomes: 'pending',
     comeIn: async ({ owner, take, sellIt }) => {
       const { phone } = await take()
-      await say(owner, phone, 'flagged')
+      await saveTheftCheck(owner, phone, 'flagged')
       await sellIt(phone)
       await take()
-      await say(owner, phone, 'not_checked')
+      await saveTheftCheck(owner, phone, 'not_checked')
       return phone
     },
   },
@@ -154,7 +154,7 @@ test.each<{ way: string; becomes: string; comeIn: (shop: Shop) => Promise<string
 test('old stock that is deleted and entered again keeps its flag', async () => {
   const { owner } = await startShop()
   const { id, imei1 } = await enterPhone(owner)
-  await say(owner, id, 'flagged')
+  await saveTheftCheck(owner, id, 'flagged')
   await expectOk(owner.post(`/devices/${id}/cancel-opening`, { reason }))
   expect((await enterPhone(owner, { imei1 })).verification_status).toBe('flagged')
 })

@@ -14,13 +14,13 @@ test('ID photos are deleted when no record uses them any more, but not when the 
   const files = createFileStore(folder)
   const { id, owner } = await startShop()
   const { database } = await testApp()
-  const keep = async (daysAgo: number) => {
+  const saveAgedPicture = async (daysAgo: number) => {
     const path = await files.savePicture(id, Buffer.from('\xff\xd8\xff picture', 'latin1'))
     const at = Date.now() / 1000 - daysAgo * 86_400
     await utimes(join(folder, id, path), at, at)
     return path
   }
-  const left = async () => {
+  const cleanUpAndList = async () => {
     await deleteUnusedPictures(database, files)
     return new Set(await files.list(id))
   }
@@ -31,7 +31,7 @@ test('ID photos are deleted when no record uses them any more, but not when the 
     party_id: seller.id,
     devices: [await phoneLine(30_000, { condition: 'used' })],
   })
-  const [logo, front, back, signature, phone] = await Promise.all([9, 9, 9, 9, 9].map(keep))
+  const [logo, front, back, signature, phone] = await Promise.all([9, 9, 9, 9, 9].map(saveAgedPicture))
   await database.transaction((tx) =>
     tx.run(sql`
       update shop set settings = settings || ${JSON.stringify({ logo_path: logo })}::jsonb where id = ${id}`),
@@ -39,14 +39,14 @@ test('ID photos are deleted when no record uses them any more, but not when the 
   const check = `/devices/${bill.lines[0]!.device_id}/verification`
   const papers = { cnic_front_path: front, declaration_path: signature, device_photos: [phone] }
   await expectOk(owner.put(check, { ...papers, cnic_back_path: back }))
-  const unsaved = await keep(1)
-  await keep(9)
-  expect(await left()).toEqual(new Set([logo, front, back, signature, phone, unsaved]))
+  const unsaved = await saveAgedPicture(1)
+  await saveAgedPicture(9)
+  expect(await cleanUpAndList()).toEqual(new Set([logo, front, back, signature, phone, unsaved]))
 
   await expectOk(owner.put(check, papers))
-  expect(await left()).toEqual(new Set([logo, front, signature, phone, unsaved]))
+  expect(await cleanUpAndList()).toEqual(new Set([logo, front, signature, phone, unsaved]))
   await expectOk(owner.post(`/purchases/${bill.id}/void`, { reason: 'He wants it back' }))
-  expect(await left()).toEqual(new Set([logo, front, signature, phone, unsaved]))
+  expect(await cleanUpAndList()).toEqual(new Set([logo, front, signature, phone, unsaved]))
   await rm(folder, { recursive: true })
 })
 

@@ -19,17 +19,17 @@ async function boughtFromKashif(more: Partial<Verification> = {}) {
   const line = await phoneLine(30_000, { condition: 'used' }, { asking_price: 36_000 })
   const bill = await buy(owner, { kind: 'walk_in', party_id: kashif.id, devices: [line] })
   const { device_id, imei1 } = bill.lines[0]!
-  const take = async (name: string) =>
+  const uploadPicture = async (name: string) =>
     expectOk<{ path: string }>(
       owner.post('/files', ...(await createUploadForm(pictureOf(name), `${name}.png`))),
     )
   const papers = {
     seller_party_id: kashif.id,
     cnic_no: kashifsCard,
-    cnic_front_path: (await take('card')).path,
-    cnic_back_path: (await take('back')).path,
-    seller_photo_path: (await take('face')).path,
-    declaration_path: (await take('signature')).path,
+    cnic_front_path: (await uploadPicture('card')).path,
+    cnic_back_path: (await uploadPicture('back')).path,
+    seller_photo_path: (await uploadPicture('face')).path,
+    declaration_path: (await uploadPicture('signature')).path,
     declaration_signed: true,
     egadget_result: 'clear',
     ...more,
@@ -132,17 +132,17 @@ test('a phone that returns from a branch has the changes of both branches', asyn
   const back = await expectOk<{ id: string }>(
     branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }),
   )
-  const isPutRight = {
+  const mergedPhone = {
     imei1,
     asking_price: 39_000,
     battery_health: 81,
     grade: 'b',
     verification_status: 'clear',
   }
-  expect((await owner.get(phone)).body).toMatchObject(isPutRight)
+  expect((await owner.get(phone)).body).toMatchObject(mergedPhone)
   // The branch also has the corrected IMEI when it gets the phone back.
   await expectOk(branch.owner.post(`/transfers/${back.id}/undo`, { reason: 'Ours' }))
-  expect((await branch.owner.get(there.phone)).body).toMatchObject(isPutRight)
+  expect((await branch.owner.get(there.phone)).body).toMatchObject(mergedPhone)
 })
 
 test('a branch can complete the ID papers of a phone until its home shop buys the phone from another seller', async () => {
@@ -156,8 +156,8 @@ test('a branch can complete the ID papers of a phone until its home shop buys th
   expect(seller.name).toBe('Asif')
   const completed = { ...his, seller_party_id: null, physical_notes: 'Scratched' }
   await expectOk(branch.owner.put(`${there.phone}/verification`, { ...completed, check_token }))
-  const whole = { ...his, physical_notes: 'Scratched', seller: { name: 'Asif' } }
-  expect((await owner.get(`${phone}/verification`)).body).toMatchObject(whole)
+  const completePapers = { ...his, physical_notes: 'Scratched', seller: { name: 'Asif' } }
+  expect((await owner.get(`${phone}/verification`)).body).toMatchObject(completePapers)
 
   await expectOk(branch.owner.post('/transfers', { to_shop_id: shop.id, devices: [there.there] }))
   await sell(owner, { devices: [unitLine({ id: bill.lines[0]!.device_id! }, 36_000)] })

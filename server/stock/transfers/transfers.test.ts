@@ -115,11 +115,11 @@ test.each([
 
 const sendTo = (user: TestUser, to_shop_id: string, id: string) =>
   expectOk<{ id: string }>(user.post('/transfers', { to_shop_id, devices: [id] }))
-const unitThere = async (user: TestUser, transfer: { id: string }): Promise<string> =>
+const readReceivedUnitId = async (user: TestUser, transfer: { id: string }): Promise<string> =>
   (await user.get(`/transfers/${transfer.id}`)).body.lines[0].device_id
 
 /** Every value differs from the phone as it was bought. */
-const putRight = {
+const changedDetails = {
   condition: 'patched',
   patch_details: 'Battery',
   grade: 'B',
@@ -139,7 +139,7 @@ const putRight = {
   specs: { tested: 'yes' },
   asking_price: 39_500,
 }
-const ofItsShop = [
+const shopFields = [
   'id',
   'brand_id',
   'model_id',
@@ -151,7 +151,7 @@ const ofItsShop = [
 
 test('a phone that returns from a branch keeps its purchase, and can still be returned to its dealer', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
-  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const there = await readReceivedUnitId(branch.owner, await sendTo(owner, branch.id, phone.id))
   // A sale, a return and edits in the branch don't change from which purchase and seller the phone came.
   const sale = await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
   await expectOk(
@@ -167,22 +167,22 @@ test('a phone that returns from a branch keeps its purchase, and can still be re
   await expectOk(branch.owner.put(`/devices/${there}/verification`, { egadget_result: 'flagged' }))
   const [storage] = (await branch.owner.get('/catalogue/storages')).body
   const [colour] = (await branch.owner.get('/catalogue/colours')).body
-  const changes = { ...putRight, storage_id: storage.id, colour_id: colour.id }
+  const changes = { ...changedDetails, storage_id: storage.id, colour_id: colour.id }
   await expectOk(branch.owner.patch(`/devices/${there}`, changes))
-  const { body: left } = await branch.owner.get(`/devices/${there}`)
-  expect(left).toMatchObject({ ...changes, verification_status: 'flagged' })
+  const { body: phoneInBranch } = await branch.owner.get(`/devices/${there}`)
+  expect(phoneInBranch).toMatchObject({ ...changes, verification_status: 'flagged' })
 
   const back = await sendTo(branch.owner, shop.id, there)
-  expect(await unitThere(owner, back)).toBe(phone.id)
+  expect(await readReceivedUnitId(owner, back)).toBe(phone.id)
   const { body: home } = await owner.get(`/devices/${phone.id}`)
   expect(home).toMatchObject({ source_party_name: 'Hamza', accessories: [{ kind: 'charger' }] })
-  for (const name of [...ofItsShop, 'first_seen_at', 'last_event_at']) left[name] = home[name]
-  expect(home).toEqual(left)
+  for (const name of [...shopFields, 'first_seen_at', 'last_event_at']) phoneInBranch[name] = home[name]
+  expect(home).toEqual(phoneInBranch)
   expect((await owner.get(`/devices/${phone.id}/money`)).body.purchase).toMatchObject({ no: bought.no })
 
   // The branch uses its old record of the phone again, and undoing the transfer brings the phone home once more.
   const again = await sendTo(owner, branch.id, phone.id)
-  expect(await unitThere(branch.owner, again)).toBe(there)
+  expect(await readReceivedUnitId(branch.owner, again)).toBe(there)
   await expectOk(owner.post(`/transfers/${again.id}/undo`, { reason: 'Not needed' }))
   await expectOk(
     owner.post('/returns/purchase', {
@@ -198,21 +198,21 @@ test('a phone that becomes faulty in a branch is faulty at home too, and can be 
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const breakThere = async () => {
     const sent = await sendTo(owner, branch.id, phone.id)
-    const there = await unitThere(branch.owner, sent)
+    const there = await readReceivedUnitId(branch.owner, sent)
     const fault = { type: 'marked_faulty', data: { faults: ['speaker'] } }
     await expectOk(branch.owner.post(`/devices/${there}/events`, fault))
     return { sent, there }
   }
-  const isHome = async () =>
+  const expectFaultyAtHome = async () =>
     expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
       status: 'faulty',
       faults: ['speaker'],
     })
   const { sent } = await breakThere()
   await expectOk(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Faulty' }))
-  await isHome()
+  await expectFaultyAtHome()
   await sendTo(branch.owner, shop.id, (await breakThere()).there)
-  await isHome()
+  await expectFaultyAtHome()
   const back = { purchase_id: bought.id, line_ids: [bought.lines[0]!.id], reason_code: 'fault' }
   await expectOk(owner.post('/returns/purchase', back))
   for (const { id } of [shop, branch]) await checkBooks(id)
@@ -224,7 +224,7 @@ test('a phone that a customer returned damaged stays faulty when it is sent to a
   const back = { invoice_id: id, line_ids: [lines[0]!.id], settlement: 'refund', item_condition: 'damaged' }
   await expectOk(owner.post('/returns/sale', back))
   const sent = await sendTo(owner, branch.id, phone.id)
-  const there = await branch.owner.get(`/devices/${await unitThere(branch.owner, sent)}`)
+  const there = await branch.owner.get(`/devices/${await readReceivedUnitId(branch.owner, sent)}`)
   await expectOk(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
   const here = await owner.get(`/devices/${phone.id}`)
   for (const { body } of [there, here]) expect(body).toMatchObject({ status: 'faulty', faults: [] })
@@ -242,7 +242,7 @@ test('repairs, purchases and sales of a phone can still be undone after it went 
   await expectOk(owner.post(`/repairs/${repair.id}/deliver`, {}))
 
   const sent = await sendTo(owner, branch.id, phone.id)
-  const there = await unitThere(branch.owner, sent)
+  const there = await readReceivedUnitId(branch.owner, sent)
   await undo(await sendTo(branch.owner, shop.id, there), branch.owner)
   await undo(sent)
   await expectOk(owner.post(`/repairs/${repair.id}/reopen`, { reason }))
@@ -259,7 +259,7 @@ test('repairs, purchases and sales of a phone can still be undone after it went 
 
 test('a phone sold by a branch can be returned there only after its mistaken purchase at home is deleted', async () => {
   const { shop, branch, owner, phone } = await stockedShops()
-  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const there = await readReceivedUnitId(branch.owner, await sendTo(owner, branch.id, phone.id))
   const sale = await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
   const bought = await buy(owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
   const sent = await sendTo(owner, branch.id, phone.id)
@@ -298,7 +298,7 @@ test('a purchase cannot be deleted while its phone is in a branch, but can be af
     { code: 'in_branch', who: 'Bilal Mobiles Township', ref: 'BT-000001', to: `/transfers/${sent.id}` },
   ])
   await expectOk(owner.post(`/transfers/${sent.id}/undo`, { reason: 'Wrong branch' }))
-  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const there = await readReceivedUnitId(branch.owner, await sendTo(owner, branch.id, phone.id))
   const mistake = await sendTo(branch.owner, shop.id, there)
   await expectOk(branch.owner.post(`/transfers/${mistake.id}/undo`, { reason: 'Stays here' }))
   expect(await blockers()).toMatchObject([{ code: 'in_branch' }])
@@ -328,7 +328,7 @@ test('a purchase cannot be deleted while its phone is in a branch, but can be af
   // A repair in the branch has raised the cost of the phone. If the purchase were deleted, the cost of the repair would stay in
   // the books.
   const again = await buy(owner, { devices: [await line(39_000)] })
-  const repaired = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const repaired = await readReceivedUnitId(branch.owner, await sendTo(owner, branch.id, phone.id))
   const job = await expectOk<{ id: string }>(
     branch.owner.post('/repairs', { device_id: repaired, fault_text: 'Speaker' }),
   )
@@ -385,7 +385,7 @@ test('the sale of a phone can be deleted even if another branch has the same pho
 
 test('a phone that was sent to a branch can be bought again only after the branch has sold it', async () => {
   const { shop, branch, owner, phone } = await stockedShops()
-  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const there = await readReceivedUnitId(branch.owner, await sendTo(owner, branch.id, phone.id))
   const purchase = {
     ...{ kind: 'supplier', party_id: (await addParty(owner)).id, paid: 39_000 },
     devices: [await phoneLine(39_000, { imei1: phone.imei1 })],
@@ -404,7 +404,7 @@ test('a phone that was sent to a branch can be bought again only after the branc
 
 test('a purchase can be edited even if a branch has one of its phones in stock, too', async () => {
   const { shop, branch, owner, phone } = await stockedShops()
-  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const there = await readReceivedUnitId(branch.owner, await sendTo(owner, branch.id, phone.id))
   await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
   const line = await phoneLine(39_000, { imei1: phone.imei1 })
   const otherLine = await phoneLine(20_000)
@@ -420,7 +420,7 @@ test('a purchase can be edited even if a branch has one of its phones in stock, 
 
 test('a phone that a branch sold and bought again cannot be returned to its first dealer', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
-  const there = await unitThere(branch.owner, await sendTo(owner, branch.id, phone.id))
+  const there = await readReceivedUnitId(branch.owner, await sendTo(owner, branch.id, phone.id))
   await sell(branch.owner, { devices: [unitLine({ id: there }, 45_000)] })
   await buy(branch.owner, { devices: [await phoneLine(38_000, { imei1: phone.imei1 })] })
   await sendTo(branch.owner, shop.id, there)
@@ -467,13 +467,13 @@ test('a box item that the dealer still owes is listed in the branch that has the
 test('transferred pieces are added to the item with the same code, even if its name differs', async () => {
   const { shop, branch, owner, cable, send } = await stockedShops()
   // A dealer of the branch happens to use the same code for this item.
-  const chance = { party_id: (await addParty(branch.owner)).id, sku: cable.sku }
+  const dealerCode = { party_id: (await addParty(branch.owner)).id, sku: cable.sku }
   const theirs = await enterItem(branch.owner, {
     name: 'cable',
     price: 350,
     opening_qty: 2,
     brand: 'Baseus',
-    supplier_skus: [chance, { sku: cable.sku }],
+    supplier_skus: [dealerCode, { sku: cable.sku }],
   })
   await enterItem(branch.owner, { color: 'Black', name: 'Cover' })
   const cover = await enterItem(owner, { color: 'White', name: 'Cover' })
@@ -557,8 +557,12 @@ test('an item on the bill of an open repair remains in the branch when its trans
   const { shop, branch, owner, cable, send } = await stockedShops()
   const sent = await expectOk<{ id: string }>(send({ devices: [] }))
   const [there] = (await branch.owner.get('/accessories')).body
-  const whose = { party_id: (await addParty(branch.owner)).id, device_desc: 'A15', fault_text: 'Charging' }
-  const job = await expectOk<{ id: string }>(branch.owner.post('/repairs', whose))
+  const repairRequest = {
+    party_id: (await addParty(branch.owner)).id,
+    device_desc: 'A15',
+    fault_text: 'Charging',
+  }
+  const job = await expectOk<{ id: string }>(branch.owner.post('/repairs', repairRequest))
   const part = { description: cable.name, accessory_id: there.id, qty: 1, unit_price: 300 }
   const saveBill = () => expectOk(branch.owner.put(`/repairs/${job.id}/parts`, [part]))
   await saveBill()
@@ -653,7 +657,7 @@ test.each(['in stock', 'in a third branch'])(
     const second = await enterPhone(branch.owner, { imei1, cost_price: 30_000 })
     if (place !== 'in stock') await sendTo(home.owner, thirdBranch.id, first.id)
 
-    const secondAtHome = await unitThere(home.owner, await sendTo(branch.owner, home.id, second.id))
+    const secondAtHome = await readReceivedUnitId(home.owner, await sendTo(branch.owner, home.id, second.id))
     expect((await home.owner.get(`/devices/${first.id}`)).body).toMatchObject({
       imei1: rightImei,
       barcode: imei1,

@@ -202,4 +202,4 @@ export async function calculateByHand(shop: string) {
 
   return { figuresOf, balancesOn }
 }
-export type ByHand = Awaited<ReturnType<typeof calculateByHand>>
+export type HandCalculation = Awaited<ReturnType<typeof calculateByHand>>

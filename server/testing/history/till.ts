@@ -118,14 +118,14 @@ export function openTill(
     extraHeaders: object = {},
   ): Promise<Answer> {
     const headers = { 'idempotency-key': randomUUID(), ...extraHeaders }
-    const answer = await ask(user, route, content, headers)
+    const answer = await sendWrite(user, route, content, headers)
     const requestAndAnswer = `${route} ${JSON.stringify(content)}\n${JSON.stringify(answer.body)}`
     expect(answer.status, requestAndAnswer).toBeLessThan(500)
     if (answer.status >= 400) {
       expect(answer.body.error.message_en, requestAndAnswer).toMatch(/^[^{}]+$/)
       expect(answer.body.error.message_ur, requestAndAnswer).toMatch(/^[^{}]*\p{Script=Arabic}[^{}]*$/u)
     } else if (route.startsWith('POST') && chance(0.1))
-      expect((await ask(user, route, content, headers)).body, requestAndAnswer).toEqual(answer.body)
+      expect((await sendWrite(user, route, content, headers)).body, requestAndAnswer).toEqual(answer.body)
     return answer
   }
 
@@ -142,7 +142,12 @@ export async function readBalances(till: Till) {
 }
 
 /** Sends a request. Values from `content` fill the placeholders in the URL, and the rest is the body. */
-export function ask(user: TestUser, route: Write, content: object, headers: Record<string, string> = {}) {
+export function sendWrite(
+  user: TestUser,
+  route: Write,
+  content: object,
+  headers: Record<string, string> = {},
+) {
   const [method, pattern] = route.split(' ') as [string, string]
   const body: Record<string, unknown> = { ...content }
   const path = pattern.replace(/:(\w+)/g, (_, name) => {

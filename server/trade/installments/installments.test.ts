@@ -222,20 +222,28 @@ test('after a partial return, a plan stays paid although the return’s credit h
   const { shop, owner, sale, plan } = await sellOnPlan()
   const { party_id } = sale
   const [kept, returned] = [await enterPhone(owner), await enterPhone(owner)]
-  const both = await sell(owner, {
+  const saleOfBothPhones = await sell(owner, {
     party_id,
     devices: [unitLine(kept, 41_000), unitLine(returned, 60_000)],
     paid: 60_000,
     installments: { months: 6 },
   })
-  const its = async () => (await owner.get(`/installments/${both.installment_plan_id}`)).body
-  await expectOk(owner.post(`/installments/${both.installment_plan_id}/collect`, { amount: 7_000 }))
-  const line_ids = [both.lines.find((line) => line.device_id === returned.id)!.id]
+  const readSecondPlan = async () =>
+    (await owner.get(`/installments/${saleOfBothPhones.installment_plan_id}`)).body
   await expectOk(
-    owner.post('/returns/sale', { invoice_id: both.id, line_ids, settlement: 'credit', refund_amount: 0 }),
+    owner.post(`/installments/${saleOfBothPhones.installment_plan_id}/collect`, { amount: 7_000 }),
+  )
+  const line_ids = [saleOfBothPhones.lines.find((line) => line.device_id === returned.id)!.id]
+  await expectOk(
+    owner.post('/returns/sale', {
+      invoice_id: saleOfBothPhones.id,
+      line_ids,
+      settlement: 'credit',
+      refund_amount: 0,
+    }),
   )
   expect((await plan()).remaining, 'the return’s credit has paid a part of the older plan').toBe(24_500)
-  expect(await its()).toMatchObject({
+  expect(await readSecondPlan()).toMatchObject({
     status: 'closed',
     item: 'Samsung Galaxy A15',
     total: 41_000,

@@ -219,9 +219,9 @@ test('money that the shop owes a customer is set against his oldest bill, even i
   const promised = await sell(owner, { party_id, misc: [cable], paid: 0, due_date: '2099-02-01' })
   const due = await sell(owner, { party_id, misc: [cable], paid: 0 })
   await buy(owner, { party_id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 800 }] })
-  const asked = async () =>
+  const readHeldAndDue = async () =>
     Promise.all([promised, due].map(async ({ id }) => [(await checkOf(id)).held, (await checkOf(id)).due]))
-  expect(await asked()).toEqual([
+  expect(await readHeldAndDue()).toEqual([
     [800, 200],
     [0, 1000],
   ])
@@ -229,7 +229,7 @@ test('money that the shop owes a customer is set against his oldest bill, even i
   expect(row).toMatchObject({ balance: 1200, due: 1000 })
   // The payment pays the bill that is due now, not the older bill that is due in 2099.
   await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 1000 }))
-  expect(await asked()).toEqual([
+  expect(await readHeldAndDue()).toEqual([
     [800, 200],
     [0, 0],
   ])
@@ -296,8 +296,8 @@ test('the public bill page hides the customer and the full IMEI, and is rate-lim
   const { token } = await database.snapshot((tx) =>
     tx.one<{ token: string }>(sql`select public_token as token from sale where id = ${id}`),
   )
-  const check = (asked: string, address?: string) =>
-    sendRequest(`/public/bill/${asked}`, undefined, { method: 'GET', address })
+  const check = (billToken: string, address?: string) =>
+    sendRequest(`/public/bill/${billToken}`, undefined, { method: 'GET', address })
 
   const { body } = await check(token)
   expect(body).toMatchObject({
@@ -368,12 +368,12 @@ test('item history, cash book and general ledger show the new party after a bill
   await expectOk(owner.post(`/sales/${sale.id}/customer`, { party_id: usman.id, reason: 'ok' }))
   await expectOk(owner.post(`/purchases/${bought.id}/party`, { party_id: usman.id, reason: 'ok' }))
   const [cash] = (await owner.get('/ledger/accounts')).body
-  const told = await Promise.all([
+  const answers = await Promise.all([
     owner.get(`/accessories/${item.id}/timeline`),
     owner.get(`/ledger/accounts/${cash.id}/book`),
     owner.get(`/reports/general-ledger?account=cash:${cash.id}`),
   ])
-  for (const { body } of told) {
+  for (const { body } of answers) {
     expect(JSON.stringify(body).match(/Usman/g)?.length).toBeGreaterThan(1)
     expect(JSON.stringify(body)).not.toContain('Ali')
   }

@@ -124,9 +124,9 @@ test('a phone without an IMEI whose lock was removed can still be edited on its 
   const send = (from: TestUser, to_shop_id: string, device_id: string) =>
     expectOk(from.post('/transfers', { to_shop_id, devices: [device_id], items: [] }))
   await send(owner, branch.id, unit)
-  const [there] = (await branch.owner.get('/devices')).body
-  expect(there).toMatchObject({ barcode, cost_price: 9_500 })
-  await send(branch.owner, id, there.id)
+  const [branchUnit] = (await branch.owner.get('/devices')).body
+  expect(branchUnit).toMatchObject({ barcode, cost_price: 9_500 })
+  await send(branch.owner, id, branchUnit.id)
   expect((await owner.get(`/devices/${unit}`)).body).toMatchObject({ status: 'in_stock', barcode })
   await checkBooks(id)
 })
@@ -155,12 +155,14 @@ test('a corrected IMEI leaves older bills unchanged, and is used when the phone 
 
   const bill = await buy(owner, { devices: [await phoneLine(41_000)] })
   await send(owner, branch.id, bill.lines[0]!.device_id!)
-  const [there] = (await branch.owner.get('/devices')).body
-  await send(branch.owner, id, there.id)
+  const [branchUnit] = (await branch.owner.get('/devices')).body
+  await send(branch.owner, id, branchUnit.id)
   const samePhone = await correctImei(bill)
   expect(samePhone.unit).toBe(bill.lines[0]!.device_id)
   await send(owner, branch.id, samePhone.unit)
-  expect((await branch.owner.get('/devices')).body).toMatchObject([{ id: there.id, imei1: samePhone.imei1 }])
+  expect((await branch.owner.get('/devices')).body).toMatchObject([
+    { id: branchUnit.id, imei1: samePhone.imei1 },
+  ])
   for (const shop of [id, branch.id]) await checkBooks(shop)
 })
 
@@ -356,7 +358,7 @@ test('a sale paid with the customer’s credit is owed again if the purchase beh
   // The purchased phone is sold now, so the purchase can't be edited. Only its paid amount can be corrected.
   await sell(owner, { devices: [unitLine({ id: bill.lines[0]!.device_id! }, 55_000)] })
   const path = `/purchases/${bill.id}/paid`
-  const open = async () => {
+  const readBalances = async () => {
     const { balance_due, held } = (await owner.get(`/sales/${sale.id}`)).body
     return [await khata(owner, ali.id), balance_due - held]
   }
@@ -364,12 +366,12 @@ test('a sale paid with the customer’s credit is owed again if the purchase beh
   expect((await owner.get(path)).body).toEqual({ paid_at_purchase: 0, ...figures })
 
   await expectOk(owner.post(path, { paid_now: 50_000, reason }))
-  expect([await open(), (await owner.get(path)).body]).toEqual([
+  expect([await readBalances(), (await owner.get(path)).body]).toEqual([
     [50_000, 50_000],
     { paid_at_purchase: 50_000, ...figures },
   ])
   await expectOk(owner.post(path, { paid_now: 20_000, reason }))
-  expect(await open()).toEqual([20_000, 20_000])
+  expect(await readBalances()).toEqual([20_000, 20_000])
   await checkBooks(id)
 })
 

@@ -276,14 +276,16 @@ test('stock value and ledger agree after random purchases, sales, deletions and 
   timeout: 60_000,
 }, async () => {
   const { id, owner } = await startShop()
-  const luck = createSeededRandom('goods')
+  const random = createSeededRandom('goods')
   const party_id = (await addParty(owner)).id
   const items = [await enterItem(owner, none), await enterItem(owner, { opening_cost: 33.33 })]
   const phones = [await phoneLine(9999.99), await phoneLine(777.77)]
   const units = new Set<string>()
   const bills: string[] = []
   const lines = () =>
-    [1, 2].map(() => itemLine(luck.pick(items), luck.wholeNumber(1, 7), luck.wholeNumber(1000, 90_000) / 100))
+    [1, 2].map(() =>
+      itemLine(random.pick(items), random.wholeNumber(1, 7), random.wholeNumber(1000, 90_000) / 100),
+    )
   const make = async (path: string, body: object) => {
     const answer = await owner.post(path, body)
     expect([undefined, 'duplicate_imei', 'not_sellable'], JSON.stringify(answer.body)).toContain(answer.code)
@@ -294,8 +296,8 @@ test('stock value and ledger agree after random purchases, sales, deletions and 
   let deleted = 0
   for (let step = 0; step < 160; step++) {
     if (step % 20 === 0) await expectOk(owner.patch('/shops/current', itemPrefs(step % 40 ? 'fifo' : 'avg')))
-    const withPhone = luck.chance(0.3)
-    if (luck.chance(0.35))
+    const withPhone = random.chance(0.3)
+    if (random.chance(0.35))
       await make('/purchases', {
         kind: 'supplier',
         party_id,
@@ -303,14 +305,14 @@ test('stock value and ledger agree after random purchases, sales, deletions and 
         discount: 0.07,
         extra_costs: 10,
         misc: lines(),
-        devices: withPhone ? [luck.pick(phones)] : [],
+        devices: withPhone ? [random.pick(phones)] : [],
       })
-    else if (luck.chance(0.55) || !bills.length) {
+    else if (random.chance(0.55) || !bills.length) {
       const known = (await owner.get('/devices')).body
-      const devices = withPhone && known.length ? [unitLine(luck.pick<{ id: string }>(known), 12_000)] : []
+      const devices = withPhone && known.length ? [unitLine(random.pick<{ id: string }>(known), 12_000)] : []
       await make('/sales', aSale({ party_id, misc: lines(), devices, discount: 0.11, tax_rate: 17, paid: 2 }))
     } else {
-      const { code } = await owner.post(`${luck.pick(bills.slice(-5))}/void`, reason)
+      const { code } = await owner.post(`${random.pick(bills.slice(-5))}/void`, reason)
       expect([undefined, 'blocked', 'already_voided']).toContain(code)
       if (!code) deleted++
     }

@@ -20,15 +20,15 @@ test('sold goods are found by the customer’s name or number, the end of the IM
   const { owner, ali, phone, cable } = await startStockedShop()
   const seller = await addParty(owner, 'Ali the dealer')
   const [bought] = (await buy(owner, { party_id: seller.id, devices: [await phoneLine()] })).lines
-  const his = await sell(owner, { party_id: ali.id, devices: [unitLine(phone, 45_000)] })
-  const other = await sell(owner, { devices: [unitLine({ id: bought!.device_id! }, 45_000)] })
+  const phoneSale = await sell(owner, { party_id: ali.id, devices: [unitLine(phone, 45_000)] })
+  const walkInSale = await sell(owner, { devices: [unitLine({ id: bought!.device_id! }, 45_000)] })
   const cables = await sell(owner, { party_id: ali.id, misc: [itemLine(cable, 2, 300)] })
   const { database } = await testApp()
   const { public_token } = await database.transaction((tx) =>
-    tx.one<{ public_token: string }>(sql`select public_token from sale where id = ${other.id}`),
+    tx.one<{ public_token: string }>(sql`select public_token from sale where id = ${walkInSale.id}`),
   )
   const codes = ['https://shop.example', undefined].map((address) =>
-    receiptCode({ ...other, public_token }, address),
+    receiptCode({ ...walkInSale, public_token }, address),
   )
   // A scanner types the code like a keyboard: a space would press the focused button.
   expect(codes.join()).not.toContain(' ')
@@ -36,25 +36,25 @@ test('sold goods are found by the customer’s name or number, the end of the IM
     (await expectOk<SoldGoods[]>(owner.get(`/returns/sold?q=${encodeURIComponent(q)}`))).map(({ no }) => no)
 
   // The bill of the phone that the shop bought from "Ali the dealer" isn't found.
-  for (const name of ['ali', 'علی']) expect(await find(name)).toEqual([cables.no, his.no])
-  expect(await find(phone.imei1.slice(-4))).toEqual([his.no])
+  for (const name of ['ali', 'علی']) expect(await find(name)).toEqual([cables.no, phoneSale.no])
+  expect(await find(phone.imei1.slice(-4))).toEqual([phoneSale.no])
   await owner.patch(`/parties/${ali.id}`, { phone: '03001234567' })
   for (const number of ['0300 1234567', '+92 300 1234567', '\u202a+92 300-1234567\u202c'])
-    expect(await find(number), number).toEqual([cables.no, his.no])
+    expect(await find(number), number).toEqual([cables.no, phoneSale.no])
   // A town narrows down the search for a name, but finds nobody by itself.
   await owner.patch(`/parties/${ali.id}`, { city: 'Kasur' })
-  expect(await find('ali kasur')).toEqual([cables.no, his.no])
+  expect(await find('ali kasur')).toEqual([cables.no, phoneSale.no])
   expect(await find('kasur')).toEqual([])
   // No IMEI ends with these digits, but Ali's phone number does.
   expect(await find('4567')).toEqual([cables.no])
-  for (const code of [other.no, ...codes]) expect(await find(code), code).toEqual([other.no])
+  for (const code of [walkInSale.no, ...codes]) expect(await find(code), code).toEqual([walkInSale.no])
   // A receipt of another branch, where a bill has the same number, finds nothing.
-  const elsewhere = receiptCode({ ...his, public_token, no: other.no })
-  expect(await find(elsewhere)).toEqual([])
-  expect((await owner.get(`/barcodes/lookup?code=${elsewhere}`)).body.kind).toBe('none')
+  const otherBranchCode = receiptCode({ ...phoneSale, public_token, no: walkInSale.no })
+  expect(await find(otherBranchCode)).toEqual([])
+  expect((await owner.get(`/barcodes/lookup?code=${otherBranchCode}`)).body.kind).toBe('none')
   expect((await expectOk<SoldGoods[]>(owner.get('/returns/sold'))).map(({ no }) => no)).toEqual([
-    other.no,
-    his.no,
+    walkInSale.no,
+    phoneSale.no,
   ])
 
   // `R 12` is the number of a repair. The search must not take it for a name with an R and a phone number with a 12.
@@ -86,18 +86,20 @@ test('sold goods are found by the customer’s name or number, the end of the IM
   await expectOk(
     owner.post('/returns/sale', { invoice_id: both.id, line_ids: [both.lines[0]!.id], settlement: 'refund' }),
   )
-  expect(await find('ali')).toEqual([both.no, edited.no, his.no])
+  expect(await find('ali')).toEqual([both.no, edited.no, phoneSale.no])
 
   // The bill's number and the buyer's phone number both end with these digits, but the bill is listed once.
   await database.transaction((tx) => tx.run(sql`update sale set no = 'INV-004567' where id = ${edited.id}`))
   expect(await find('4567')).toEqual(['INV-004567', both.no])
 
-  for (const code of [other.no.toLowerCase(), ...codes])
+  for (const code of [walkInSale.no.toLowerCase(), ...codes])
     expect((await owner.get(`/barcodes/lookup?code=${encodeURIComponent(code)}`)).body, code).toMatchObject({
       kind: 'sale',
-      sale: { id: other.id },
+      sale: { id: walkInSale.id },
     })
-  expect((await owner.get(`/barcodes/lookup?code=${Number(his.no.slice(4))}000`)).body.kind).toBe('none')
+  expect((await owner.get(`/barcodes/lookup?code=${Number(phoneSale.no.slice(4))}000`)).body.kind).toBe(
+    'none',
+  )
 })
 
 test('an item’s name, SKU or barcode finds the latest bills with this item', async () => {

@@ -23,8 +23,8 @@ async function startWithAdvances() {
   const shop = await startShop()
   const { owner } = shop
   const [ali, sana] = [await addParty(owner, 'Ali'), await addParty(owner, 'Sana')]
-  await give(owner, ali.id, 3_000)
-  await give(owner, sana.id, 800)
+  await receivePayment(owner, ali.id, 3_000)
+  await receivePayment(owner, sana.id, 800)
   return {
     shop,
     owner,
@@ -34,8 +34,8 @@ async function startWithAdvances() {
   }
 }
 
-const thing = (unit_price: number) => [{ description: 'Thing', qty: 1, unit_price }]
-const give = (user: TestUser, party_id: string, amount: number, more = {}) =>
+const typedLines = (unit_price: number) => [{ description: 'Thing', qty: 1, unit_price }]
+const receivePayment = (user: TestUser, party_id: string, amount: number, more = {}) =>
   expectOk<{ id: string }>(user.post('/payments', { party_id, direction: 'in', amount, ...more }))
 const balanceOf = async (user: TestUser, { id }: { id: string }) =>
   (await user.get(`/parties/${id}`)).body.balance
@@ -97,9 +97,9 @@ test.each([
 test('adding a note to an advance leaves its bill paid, and the bill can still be deleted', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
-  const advance = await give(owner, party_id, 5_000)
-  const paid = await sell(owner, { party_id, misc: thing(5_000), paid: 0, due_date: '2099-02-01' })
-  const open = await sell(owner, { party_id, misc: thing(4_000), paid: 0 })
+  const advance = await receivePayment(owner, party_id, 5_000)
+  const paid = await sell(owner, { party_id, misc: typedLines(5_000), paid: 0, due_date: '2099-02-01' })
+  const open = await sell(owner, { party_id, misc: typedLines(4_000), paid: 0 })
   const correction = { amount: 5_000, notes: 'By his son', reason: 'A word was missing' }
   await expectOk(owner.put(`/payments/${advance.id}`, correction))
   const due = [paid, open].map(async ({ id }) => (await owner.get(`/sales/${id}`)).body.balance_due)
@@ -116,8 +116,8 @@ test.each([
     const shop = await startShop()
     const { owner } = shop
     const { id: party_id } = await addParty(owner, 'Ali')
-    const advance = await give(owner, party_id, typed)
-    const { id } = await sell(owner, { party_id, misc: thing(8_000), paid: 0 })
+    const advance = await receivePayment(owner, party_id, typed)
+    const { id } = await sell(owner, { party_id, misc: typedLines(8_000), paid: 0 })
     await expectOk(owner.put(`/payments/${advance.id}`, { amount, reason: 'Typed wrong' }))
     expect((await owner.get(`/sales/${id}`)).body.balance_due).toBe(0)
     await expectOk(owner.post(`/sales/${id}/void`, { reason: 'Never sold' }))
@@ -129,9 +129,9 @@ test.each([
 test('a payment corrected from 10,000 to 6,000 pays the bill that is due, not the bill promised for later', async () => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
-  const bill = await sell(owner, { party_id, misc: thing(6_000), paid: 0 })
-  const payment = await give(owner, party_id, 10_000)
-  const later = await sell(owner, { party_id, misc: thing(4_000), paid: 0, due_date: '2099-02-01' })
+  const bill = await sell(owner, { party_id, misc: typedLines(6_000), paid: 0 })
+  const payment = await receivePayment(owner, party_id, 10_000)
+  const later = await sell(owner, { party_id, misc: typedLines(4_000), paid: 0, due_date: '2099-02-01' })
   await expectOk(owner.put(`/payments/${payment.id}`, { amount: 6_000, reason: 'Typed wrong' }))
   const due = [bill, later].map(async ({ id }) => (await owner.get(`/sales/${id}`)).body.balance_due)
   expect(await Promise.all(due)).toEqual([0, 4_000])
@@ -161,9 +161,9 @@ test.each([
 ])('if the shop holds a customer’s money, $rule', async ({ old, advance, purpose, sale, left }) => {
   const { owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
-  const bills = [await sell(owner, { party_id, misc: thing(2_000), paid: 0, ...old })]
-  await give(owner, party_id, advance, purpose ? { purpose } : { allocations: [] })
-  bills.push(await sell(owner, { party_id, misc: thing(4_500), paid: 1_500, ...sale }))
+  const bills = [await sell(owner, { party_id, misc: typedLines(2_000), paid: 0, ...old })]
+  await receivePayment(owner, party_id, advance, purpose ? { purpose } : { allocations: [] })
+  bills.push(await sell(owner, { party_id, misc: typedLines(4_500), paid: 1_500, ...sale }))
   const due = bills.map(async ({ id }) => (await owner.get(`/sales/${id}`)).body.balance_due)
   expect(await Promise.all(due)).toEqual(left)
 })
@@ -228,7 +228,7 @@ test.each([
     owed: 'the credit from a return',
     source: 'From your earlier bill',
     async owe(owner: TestUser, party_id: string) {
-      const { id: invoice_id, lines } = await sell(owner, { party_id, misc: thing(3_000) })
+      const { id: invoice_id, lines } = await sell(owner, { party_id, misc: typedLines(3_000) })
       const line_ids = [lines[0]!.id]
       return owner.post('/returns/sale', { invoice_id, line_ids, settlement: 'credit' })
     },
@@ -245,7 +245,7 @@ test.each([
     const { owner } = await startShop()
     const [ali, sana] = [await addParty(owner, 'Ali'), await addParty(owner, 'Sana')]
     await expectOk(owe(owner, ali.id))
-    let sale = await sell(owner, { party_id: ali.id, misc: thing(4_500), paid: 1_500 })
+    let sale = await sell(owner, { party_id: ali.id, misc: typedLines(4_500), paid: 1_500 })
     const edit = async (changes: object) => {
       const request = { ...unchangedEdit(sale), ...changes }
       sale = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, request))
@@ -254,9 +254,9 @@ test.each([
       expect(sale).toMatchObject({ status: 'paid', paid_for_rest: 1_500, paid: 1_500 + fromKhata })
       expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toContain(source)
     }
-    await edit({ misc: thing(4_000), total: 4_000 })
+    await edit({ misc: typedLines(4_000), total: 4_000 })
     await checkSource(2_500)
-    await edit({ misc: thing(4_500), total: 4_500 })
+    await edit({ misc: typedLines(4_500), total: 4_500 })
     await checkSource(3_000)
     await edit({ party_id: sana.id })
     expect(sale).toMatchObject({ balance_due: 3_000, paid: 1_500 })
@@ -290,7 +290,7 @@ test('a sale may use the khata’s whole credit, even if other documents of the 
   const pay = (direction: string, amount: number) =>
     expectOk(owner.post('/payments', { party_id: ali.id, direction, amount, allocations: [] }))
   const returnGoods = async (price: number) => {
-    const { id: invoice_id, lines } = await sell(owner, { party_id: ali.id, misc: thing(price) })
+    const { id: invoice_id, lines } = await sell(owner, { party_id: ali.id, misc: typedLines(price) })
     const request = { invoice_id, line_ids: [lines[0]!.id], settlement: 'credit' }
     await expectOk(owner.post('/returns/sale', request))
   }
@@ -307,7 +307,7 @@ test('a sale may use the khata’s whole credit, even if other documents of the 
   await buy(owner, { party_id: ali.id, misc: [{ description: 'Old phone', qty: 1, unit_cost: 100 }] })
   expect((await owner.get(`/parties/${ali.id}`)).body.bills_balance).toBe(-283)
 
-  const request = { party_id: ali.id, misc: thing(283), paid: 0, from_khata: 283 }
+  const request = { party_id: ali.id, misc: typedLines(283), paid: 0, from_khata: 283 }
   const sale = await sell(owner, request)
   expect(sale.balance_due).toBe(sale.held)
   expect(await balanceOf(owner, ali)).toBe(0)
@@ -320,8 +320,8 @@ test('a sale may use the khata’s whole credit, even if other documents of the 
 test('the price of a bill paid by a return’s credit can be lowered after the shop overpaid the remaining credit', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
-  const bill = await sell(owner, { party_id: ali.id, misc: thing(300), paid: 0 })
-  const returned = await sell(owner, { party_id: ali.id, misc: thing(700) })
+  const bill = await sell(owner, { party_id: ali.id, misc: typedLines(300), paid: 0 })
+  const returned = await sell(owner, { party_id: ali.id, misc: typedLines(700) })
   const request = { invoice_id: returned.id, line_ids: [returned.lines[0]!.id], settlement: 'credit' }
   await expectOk(owner.post('/returns/sale', request))
   const payment = { party_id: ali.id, direction: 'out', amount: 1_000, allocations: [] }
@@ -329,7 +329,7 @@ test('the price of a bill paid by a return’s credit can be lowered after the s
   const { body: paidBill } = await owner.get(`/sales/${bill.id}`)
   expect([paidBill.balance_due, await balanceOf(owner, ali)]).toEqual([0, 600])
 
-  const edit = { ...unchangedEdit(paidBill), misc: thing(200), total: 200 }
+  const edit = { ...unchangedEdit(paidBill), misc: typedLines(200), total: 200 }
   await expectOk(owner.post(`/sales/${bill.id}/replace`, edit))
   expect(await balanceOf(owner, ali)).toBe(500)
   await checkBooks(shop)
@@ -338,12 +338,16 @@ test('the price of a bill paid by a return’s credit can be lowered after the s
 test('the credit of returned goods pays for a higher price on the same bill', async () => {
   const { id: shop, owner } = await startShop()
   const ali = await addParty(owner, 'Ali')
-  let sale = await sell(owner, { party_id: ali.id, misc: [...thing(800), ...thing(400)], paid: 1_200 })
+  let sale = await sell(owner, {
+    party_id: ali.id,
+    misc: [...typedLines(800), ...typedLines(400)],
+    paid: 1_200,
+  })
   const request = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
   await expectOk(owner.post('/returns/sale', request))
   const raisePrice = async (unit_price: number) => {
     const { body } = await owner.get(`/sales/${sale.id}`)
-    const edit = { ...unchangedEdit(body), misc: thing(unit_price), total: unit_price }
+    const edit = { ...unchangedEdit(body), misc: typedLines(unit_price), total: unit_price }
     sale = await expectOk<SavedSale>(owner.post(`/sales/${sale.id}/replace`, edit))
     return [sale.balance_due, await balanceOf(owner, ali)]
   }
@@ -418,23 +422,23 @@ test('credit for goods paid with the customer’s phone pays his other bill, unl
 test('a bill paid twice, with a phone and in cash, leaves credit for the next bill, and reopens no repaid len-den', async () => {
   const { id: shop, owner } = await startShop()
   const { id: party_id } = await addParty(owner, 'Ali')
-  await give(owner, party_id, 3_000, { purpose: 'lending' })
+  await receivePayment(owner, party_id, 3_000, { purpose: 'lending' })
   await expectOk(owner.post('/payments', { party_id, direction: 'out', amount: 3_000 }))
   const bought = await buy(owner, { party_id, devices: [await phoneLine(5_000)], paid: 0 })
-  await sell(owner, { party_id, misc: thing(5_000), paid: 0 })
+  await sell(owner, { party_id, misc: typedLines(5_000), paid: 0 })
   const line_ids = [bought.lines[0]!.id]
   const back = await expectOk<{ id: string }>(
     owner.post('/returns/purchase', { purchase_id: bought.id, line_ids }),
   )
   // The returned phone no longer pays Ali's bill, so he pays in cash. Then the return is deleted: the bill is paid twice.
-  await give(owner, party_id, 5_000)
+  await receivePayment(owner, party_id, 5_000)
   await expectOk(owner.post(`/returns/${back.id}/void`, { reason: 'Typed wrong' }))
   expect((await owner.get(`/parties/${party_id}`)).body).toMatchObject({
     balance: -5_000,
     bills_balance: -5_000,
   })
   await checkBooks(shop)
-  const next = await sell(owner, { party_id, misc: thing(5_000), paid: 0, from_khata: 5_000 })
+  const next = await sell(owner, { party_id, misc: typedLines(5_000), paid: 0, from_khata: 5_000 })
   expect(next).toMatchObject({ balance_due: 0, paid: 5_000 })
   await checkBooks(shop)
 })
@@ -454,7 +458,12 @@ test('"Adjust" pays a bill promised for later from an old balance, and reports t
 
 test('a bill moved to another customer is paid with that customer’s advance', async () => {
   const { owner, ali, sana } = await startWithAdvances()
-  const wrong = await sell(owner, { party_id: ali.id, misc: thing(800), paid: 0, due_date: '2099-02-01' })
+  const wrong = await sell(owner, {
+    party_id: ali.id,
+    misc: typedLines(800),
+    paid: 0,
+    due_date: '2099-02-01',
+  })
   expect(wrong).toMatchObject({ status: 'paid', party_balance_after: -2_200 })
   await expectOk(owner.post(`/sales/${wrong.id}/customer`, { party_id: sana.id, reason: 'Typed wrong' }))
   expect((await owner.get(`/sales/${wrong.id}`)).body).toMatchObject({ status: 'paid', balance_due: 0 })
@@ -512,7 +521,7 @@ async function sellForMoneyFromAbroad() {
     rate: 75,
     sender_name: 'Umar',
   } as const
-  let { id } = await sell(owner, { party_id: ali.id, misc: thing(6_000), payment })
+  let { id } = await sell(owner, { party_id: ali.id, misc: typedLines(6_000), payment })
   const edit = async (changes: object) => {
     const { body } = await owner.get(`/sales/${id}`)
     id = (
@@ -533,7 +542,7 @@ test('a bill overpaid by a remittance can be edited, and the surplus stays as th
   expect((await checkBlockers('?to_edit=true')).ok).toBe(true)
   expect(await edit({})).toEqual([-1_500, 0, 7_500])
   expect((await owner.get('/payments')).body).toHaveLength(1)
-  expect(await edit({ misc: thing(6_500), total: 6_500, paid: 6_500 })).toEqual([-1_000, 0, 7_500])
+  expect(await edit({ misc: typedLines(6_500), total: 6_500, paid: 6_500 })).toEqual([-1_000, 0, 7_500])
   expect(await edit({ party_id: sana.id })).toEqual([0, -1_000, 7_500])
   expect(await edit({ payment: null })).toEqual([0, 0, 0])
   expect((await checkBlockers()).ok).toBe(true)
@@ -544,13 +553,15 @@ test('a remittance surplus that was corrected or deleted doesn’t come back whe
   const correction = { amount: 1_000, notes: null, reason: 'Only 7,000 came' }
   await expectOk(corrected.owner.put(`/payments/${corrected.advance.id}`, correction))
   expect(await corrected.edit({ party_id: corrected.sana.id })).toEqual([0, -1_000, 7_000])
-  expect(await corrected.edit({ misc: thing(6_400), total: 6_400, paid: 6_400 })).toEqual([0, -600, 7_000])
+  expect(await corrected.edit({ misc: typedLines(6_400), total: 6_400, paid: 6_400 })).toEqual([
+    0, -600, 7_000,
+  ])
   expect(await corrected.edit({ payment: { ...corrected.payment, rate: 70 } })).toEqual([0, -600, 7_000])
 
   const deleted = await sellForMoneyFromAbroad()
   await expectOk(deleted.owner.post(`/payments/${deleted.advance.id}/void`, { reason: 'Only 6,000 came' }))
   expect(await deleted.edit({ party_id: deleted.sana.id })).toEqual([0, 0, 6_000])
-  expect(await deleted.edit({ misc: thing(5_500), total: 5_500, paid: 5_500 })).toEqual([0, -500, 6_000])
+  expect(await deleted.edit({ misc: typedLines(5_500), total: 5_500, paid: 5_500 })).toEqual([0, -500, 6_000])
 })
 
 test('a remittance is reported in the month of its bill, even if a later edit changes the bill’s customer', async () => {

@@ -41,8 +41,8 @@ test('documents edited by the owner stay credited to the salesman who made them,
     ['Bilal', undefined, undefined, undefined],
   ])
   // The owner set the lower price, so the security event names the owner.
-  const { rows: bent } = await expectOk<AuditSecurity>(
+  const { rows: priceEvents } = await expectOk<AuditSecurity>(
     owner.get('/shop-audit/security?preset=today&kind=below_asking'),
   )
-  expect(bent).toMatchObject([{ user_name: 'Bilal', after: 44_000 }])
+  expect(priceEvents).toMatchObject([{ user_name: 'Bilal', after: 44_000 }])
 })

@@ -18,7 +18,7 @@ import {
   startStockedShop,
   unitLine,
 } from '../../testing/goods.ts'
-import { givePin, startProvider, startShop, testApp } from '../../testing/shop.ts'
+import { givePin, signInProvider, startShop, testApp } from '../../testing/shop.ts'
 import { travelTo } from '../../testing/worked-example.ts'
 
 const reason = { reason: 'A mistake' }
@@ -207,16 +207,16 @@ test('an offline sale may use the lowest price that was valid on its day, unless
       await expectOk(owner.patch(`/devices/${id}`, { asking_price }))
   await expectOk(owner.patch(`/accessories/${cable.id}`, { min_price: 300 }))
 
-  const afterwards = { 'x-made-at': new Date().toISOString() }
+  const lateWrite = { 'x-made-at': new Date().toISOString() }
   expect(await offer(phone, 45_000, 250)).toBe('approval_required')
-  expect(await offer(phone, 44_999, 250, afterwards)).toBe('approval_required')
-  expect(await offer(phone, 45_000, 249, afterwards)).toBe('approval_required')
-  expect(await offer(phone, 45_000, 250, afterwards)).toBeUndefined()
+  expect(await offer(phone, 44_999, 250, lateWrite)).toBe('approval_required')
+  expect(await offer(phone, 45_000, 249, lateWrite)).toBe('approval_required')
+  expect(await offer(phone, 45_000, 250, lateWrite)).toBeUndefined()
   const soldBelowAsking = await owner.get('/shop-audit/security?kind=below_asking')
   expect(soldBelowAsking.body.rows).toEqual([])
   await expectOk(owner.post('/expenses/day-close', { counted: 0 }))
   await travelTo('2027-03-02')
-  expect(await offer(other, 45_000, 300, afterwards)).toBe('approval_required')
+  expect(await offer(other, 45_000, 300, lateWrite)).toBe('approval_required')
 })
 
 test('an offline sale is accepted if its goods had no asking or minimum price when the sale was made', async () => {
@@ -271,7 +271,7 @@ test('a salesman can sell below the asking price only as the shop’s rule allow
   )
   expect(await offer(44_000), 'no owner has a PIN').toBe('approval_required')
   const { database } = await testApp()
-  const provider = await startProvider()
+  const provider = await signInProvider()
   await givePin(provider, '4321')
   await provider.post(`/admin/shops/${id}/enter`)
   expect(

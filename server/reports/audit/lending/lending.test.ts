@@ -19,26 +19,26 @@ test("the len-den report of a past day doesn't change after later repayments, ad
   ) => expectOk<{ id: string }>(owner.post('/payments', { party_id: id, direction, amount, ...more }))
   const read = async (query: string): Promise<AuditLending> =>
     (await owner.get(`/shop-audit/lending?${query}`)).body
-  const stood = new Map<string, object>()
-  const live = async (day: string, work: () => Promise<unknown>) => {
+  const balancesByDay = new Map<string, object>()
+  const tradeOn = async (day: string, work: () => Promise<unknown>) => {
     await travelTo(day)
     await work()
     const { owed_to_shop, shop_owes } = await read('preset=today')
-    stood.set(day, { owed_to_shop, shop_owes })
+    balancesByDay.set(day, { owed_to_shop, shop_owes })
   }
 
   let mistake = { id: '' }
-  await live('2025-02-27', () => pay(ali, 'out', 10_000, { purpose: 'lending', due_date: '2025-03-02' }))
-  await live('2025-03-01', async () => {
+  await tradeOn('2025-02-27', () => pay(ali, 'out', 10_000, { purpose: 'lending', due_date: '2025-03-02' }))
+  await tradeOn('2025-03-01', async () => {
     await pay(umar, 'in', 5_000, { purpose: 'lending', due_date: '2025-03-08' })
     await pay(zain, 'out', 30_000)
     mistake = await pay(ali, 'out', 700)
   })
-  await live('2025-03-02', () => pay(ali, 'in', 4_000, {}))
-  await live('2025-03-03', () =>
+  await tradeOn('2025-03-02', () => pay(ali, 'in', 4_000, {}))
+  await tradeOn('2025-03-03', () =>
     expectOk(owner.post(`/payments/${mistake.id}/void`, { reason: 'A mistake' })),
   )
-  await live('2025-03-05', async () => {
+  await tradeOn('2025-03-05', async () => {
     await buy(owner, { party_id: zain.id, devices: [await phoneLine(20_000)], paid: 0 })
     await expectOk(owner.post(`/payments/settle/${zain.id}`, {}))
     const typed = await pay(umar, 'out', 900)
@@ -46,7 +46,8 @@ test("the len-den report of a past day doesn't change after later repayments, ad
     const moved = await expectOk<{ id: string }>(owner.put(`/payments/${typed.id}`, earlier))
     await expectOk(owner.post(`/payments/${moved.id}/void`, { reason: 'Never given' }))
   })
-  for (const [day, open] of stood) expect([day, (await read(`as_of=${day}`)).as_of]).toEqual([day, open])
+  for (const [day, open] of balancesByDay)
+    expect([day, (await read(`as_of=${day}`)).as_of]).toEqual([day, open])
 
   const month = await read('preset=this_month')
   expect(month.as_of).toBeUndefined()
