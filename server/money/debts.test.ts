@@ -243,6 +243,13 @@ test.each([
   { rule: 'that were not returned', due: 90, values: [100, 200, 0], meant: [], shares: [30, 60, 0] },
   { rule: 'minus a payment made for one line', due: 50, values: [100, 100], meant: [50], shares: [0, 50] },
   { rule: 'even if one line was overpaid', due: 20, values: [100, 100], meant: [80], shares: [0, 20] },
+  {
+    rule: 'without a phone that was paid as asked',
+    due: 30,
+    values: [40, 40, 40],
+    meant: [40, 30],
+    shares: [0, 0, 30],
+  },
   { rule: 'even if nothing is unpaid', due: 0, values: [0], meant: [50], shares: [0] },
 ])('the unpaid amount of a bill is split between its lines $rule', ({ due, values, meant, shares }) => {
   const lines = values.map((value_paisa, at) => ({ value_paisa, paid_for_unit_paisa: meant[at] ?? 0 }))

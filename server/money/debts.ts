@@ -269,19 +269,23 @@ interface BillLine {
 }
 
 /**
- * Splits what a bill still owes over its lines, so that the parts add up exactly. A payment for one phone lowers that phone's
- * line first.
+ * Splits what a bill still owes over its lines, so that the parts add up exactly. A payment for one phone lowers only that phone's
+ * line. All other payments are spread over the lines that still owe something, in proportion to their value.
  */
 export function splitDueByLine(due: Paisa, lines: BillLine[]): Paisa[] {
   const paidForUnits = lines.map(({ value_paisa, paid_for_unit_paisa }) =>
     Math.min(value_paisa, paid_for_unit_paisa),
   )
-  const sharesBeforeUnitPayments = splitInWholeRupees(
-    paidForUnits.reduce((sum, paisa) => sum + paisa, due),
-    lines.map((line) => line.value_paisa),
-  )
-  return splitInWholeRupees(
-    due,
-    sharesBeforeUnitPayments.map((paisa, index) => Math.max(0, paisa - paidForUnits[index]!)),
-  )
+  let values = lines.map((line) => line.value_paisa)
+  for (;;) {
+    const paidForOwingUnits = paidForUnits
+      .filter((_, index) => values[index])
+      .reduce((sum, paisa) => sum + paisa, 0)
+    const unpaidAmounts = splitInWholeRupees(due + paidForOwingUnits, values).map((share, index) =>
+      values[index] ? share - paidForUnits[index]! : 0,
+    )
+    if (unpaidAmounts.every((paisa) => paisa >= 0)) return unpaidAmounts
+    // These phones were paid with more than their share, so they owe nothing. Split again without them.
+    values = values.map((value, index) => (unpaidAmounts[index]! < 0 ? 0 : value))
+  }
 }
