@@ -237,6 +237,12 @@ test('an offline entry is recognized as a duplicate only until its form shows th
   expect([hashPresence[0], hashPresence.at(-1)]).toEqual([true, false])
 })
 
+test('an entry waits on the device while a proxy answers for a server that is down', async () => {
+  mockServer({}, () => refusal(502))
+  await openForm({ queue }).save(tea(500))
+  expect(useOutbox.getState().queue).toMatchObject([{ label: 'Tea · Rs. 500', error: null }])
+})
+
 test('a refused entry is reported to the user who made it, not to the next user of the device', async () => {
   const refusals: (() => void)[] = []
   mockServer({}, () => new Promise((resolve) => refusals.push(() => resolve(refusal(422, 'day_closed')))))

@@ -271,8 +271,11 @@ export const isRetryable = (error: unknown) =>
 const isFromOtherRelease = (error: unknown) => error instanceof ApiError && error.code === 'older_screen'
 
 /** Whether the write may wait on this device: the server could not be reached, or the sign-in had expired. */
+/** Whether the server can't be reached now. A proxy in front of it then answers with a status and no refusal code of the server. */
 const isUnreachable = (error: unknown) =>
-  error instanceof ApiError && ['offline', 'signed_out'].includes(error.code)
+  error instanceof ApiError &&
+  (['offline', 'signed_out'].includes(error.code) ||
+    (error.code === 'http_error' && [502, 503, 504].includes(error.status)))
 
 const isSavedBefore = (error: unknown): error is ApiError =>
   error instanceof ApiError && ['key_reused', 'saved_before'].includes(error.code)
