@@ -375,6 +375,13 @@ describe('an amount', () => {
     expect(field().value).toBe('45000')
   })
 
+  test('stays selected at the first click if the app has moved the focus into its field', () => {
+    render(<AmountForm />)
+    act(() => field().focus())
+    const placesCursor = () => fireEvent.mouseDown(field())
+    expect([placesCursor(), placesCursor()]).toEqual([false, true])
+  })
+
   test('that the app changes while its field has the focus is selected, so that typing replaces it', () => {
     const renderCount = (value: string) => (
       <NumberField label="common.amount" value={value} onChange={() => {}} />

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
 
 /**
  * Shows the text of a field as the user types it, and formats it only after he has left the field. Changing it earlier confuses
@@ -9,6 +9,7 @@ export function useTypedText(value: string) {
   // A new value from elsewhere, for example from a scan, replaces the typed text.
   const currentTyping = typingState?.value === value ? typingState : undefined
   const editedField = useRef<HTMLInputElement>(null)
+  const wasPressed = useRef(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: only if the value has changed, and not while the user is typing
   useLayoutEffect(() => {
     if (typingState && !currentTyping) editedField.current?.select()
@@ -24,6 +25,17 @@ export function useTypedText(value: string) {
       editedField.current = field
       setTypingState({ text, value, isTyping: false })
     },
+    /**
+     * If the app has moved the focus here, for example to the count of a new line, the first click keeps the number selected. The
+     * browser would place the cursor, and "3" would make 13 out of 1.
+     */
+    keepSelectionAtFirstPress(event: MouseEvent<HTMLInputElement>) {
+      const { selectionStart, selectionEnd, value: text } = event.currentTarget
+      const isSelected =
+        document.activeElement === event.currentTarget && selectionStart === 0 && selectionEnd === text.length
+      if (isSelected && !wasPressed.current) event.preventDefault()
+      wasPressed.current = true
+    },
     storeText: (field: HTMLInputElement, parsedValue: string) =>
       setTypingState(
         document.activeElement === field
@@ -31,6 +43,9 @@ export function useTypedText(value: string) {
           : undefined,
       ),
     allowErrors: () => setTypingState((previous) => previous && { ...previous, isTyping: false }),
-    stopEditing: () => setTypingState(undefined),
+    stopEditing() {
+      wasPressed.current = false
+      setTypingState(undefined)
+    },
   }
 }
