@@ -3,6 +3,7 @@ import { ItemPicker } from './accessories/ItemPicker.tsx'
 import { offlineListPaths, queryCache } from './foundation/connection/queryCache.ts'
 import { keepOfflineListsFresh } from './offlineLists.ts'
 import { ExpensesPage } from './parties/expenses/ExpensesPage.tsx'
+import { KhataPage } from './parties/khata/KhataPage.tsx'
 import { PartyPicker } from './parties/PartyPicker.tsx'
 import { DeviceForm } from './stock/form/DeviceForm.tsx'
 import { blankDeviceLine } from './stock/form/line.ts'
@@ -38,6 +39,7 @@ test('the lists that the counter’s forms need are prefetched for offline use u
       <DeviceForm initialLine={{ ...blankDeviceLine(), brand_id: 'b' }} onSave={ignore} />
       <ItemPicker mode="buy" onPick={ignore} />
       <ExpensesPage />
+      <KhataPage />
     </>,
     'salesman',
   )

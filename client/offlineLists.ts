@@ -45,6 +45,7 @@ function* selectOfflineLists(): Generator<OfflineList> {
     yield dailyList('/api/v1/accessories/categories')
   }
   yield dailyList('/api/v1/expenses/categories')
+  yield shortLivedList(`/api/v1/parties${queryString({ with_balance: true })}`)
   for (const kind of partyKinds) yield shortLivedList(`/api/v1/parties${queryString({ kind })}`)
   if (!sellsUnits) return
   yield dailyList('/api/v1/devices/options')
