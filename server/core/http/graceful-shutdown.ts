@@ -1,5 +1,5 @@
 import type { Socket } from 'node:net'
-import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import { setTimeout as sleep, setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 
 /** Call this function before the server listens. It returns a function that stops the server after all requests were answered. */
@@ -11,7 +11,7 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
     if (isClosing) reply.header('connection', 'close')
   })
 
-  // Connections without a request. Browsers keep them open for a minute after the last answer.
+  // Connections without a request. Browsers open some in advance, and keep others for a minute after the last answer.
   const idleSockets = new Set<Socket>()
   server.on('request', ({ socket }, response) => {
     idleSockets.delete(socket)
@@ -20,7 +20,10 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
       else if (!socket.destroyed) idleSockets.add(socket)
     })
   })
-  server.on('connection', (socket) => socket.once('close', () => idleSockets.delete(socket)))
+  server.on('connection', (socket) => {
+    idleSockets.add(socket)
+    socket.once('close', () => idleSockets.delete(socket))
+  })
   // Node's own function also closes connections on which an answer is still on its way.
   server.closeIdleConnections = () => {
     for (const socket of idleSockets) socket.destroy()
@@ -37,6 +40,8 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
 
 const maxAnswerMs = 20_000
 const maxAcceptingMs = 5_000
+/** How long the request of a new connection may be on its way. */
+const maxRequestDelayMs = 300
 
 /** Accepts the connections that are already waiting. If the server were closed first, their requests would be lost. */
 async function acceptWaitingConnections({ server }: FastifyInstance) {
@@ -50,4 +55,5 @@ async function acceptWaitingConnections({ server }: FastifyInstance) {
     hasNewConnection = false
     await yieldToEventLoop()
   }
+  await sleep(maxRequestDelayMs)
 }
