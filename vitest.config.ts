@@ -16,6 +16,8 @@ export default defineConfig({
           // than most tests.
           isolate: false,
           setupFiles: 'server/testing/after-file.ts',
+          // The embedded database sets a timer that is too long when a test sets the clock back.
+          execArgv: ['--disable-warning=TimeoutOverflowWarning'],
         },
       },
       {

@@ -169,7 +169,7 @@ test('a repair that couldn’t be saved keeps its input while the user visits th
   expect(second).toMatchObject({
     body: { party_id: 'ali', device_desc: 'Oppo A57', fault_codes: ['screen'] },
   })
-  expect(second!.headers['idempotency-key']).toBe(first!.headers['idempotency-key'])
+  expect(second!.headers['Idempotency-Key']).toBe(first!.headers['Idempotency-Key'])
 })
 
 test('returning to the form while a repair is being saved opens the saved repair, sent to its lab only once', async () => {

@@ -20,7 +20,7 @@ afterAll(async () => {
 const run = (statement: ReturnType<typeof sql>) => database.transaction((tx) => tx.run(statement))
 
 beforeEach(async () => {
-  Object.assign(gateway, { state: 'well', texts: [], meanwhile: undefined })
+  Object.assign(gateway, { state: 'well', texts: [], beforeAnswer: undefined })
   await run(sql`delete from later_job`)
   await run(sql`delete from message`)
   await run(sql`update message_channel set last_reported_at = 'infinity'`)
@@ -103,7 +103,7 @@ test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
     gateway.state = 'gone'
     gateway.beforeAnswer = () => settle(retriedDebtor)
     await at('2031-03-03', '12:02')
-    Object.assign(gateway, { state: 'well', meanwhile: undefined })
+    Object.assign(gateway, { state: 'well', beforeAnswer: undefined })
     await at('2031-03-03', '12:10')
     expect([gateway.texts, await waiting(retriedDebtor.owner)]).toEqual([[], []])
   },

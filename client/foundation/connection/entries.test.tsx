@@ -271,12 +271,12 @@ test('a form changed after a lost answer gets a new idempotency key only if the 
       <CurrentUrl />
     </MemoryRouter>,
   )
+  expect(screen.getByRole('alert').textContent).toContain('INV-7')
   fireEvent.click(screen.getByText('No, this is another entry'))
   await save(tea(600))
   const [first, changed, another] = requests.map(keyOf)
   expect(changed).toBe(first)
   expect(another).not.toBe(first)
-  fireEvent.click(screen.queryByText('INV-7') ?? document.body)
 })
 
 test.each([
