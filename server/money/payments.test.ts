@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
+import type { PaymentResult } from '../../contract/ledger/payments.ts'
 import type { Purchase } from '../../contract/trade/purchases.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addParty, aSale, buy, enterItem, expectOk, itemLine, sell } from '../testing/goods.ts'
@@ -33,22 +34,22 @@ const receive = (party_id: string, amount: number, more = {}, headers = {}) =>
 test.each([
   { rule: 'pays the oldest debt first', amount: 10_000, paid: [6_000, 4_000], advance: 0 },
   { rule: 'above all debts leaves an advance', amount: 15_000, paid: [6_000, 7_000], advance: 2_000 },
-  { rule: 'isn’t rounded to whole rupees', amount: 678.24, paid: [678.24], advance: 0 },
+  { rule: 'isn’t rounded to whole rupees', amount: 678.24, paid: [678.24, 0], advance: 0 },
   {
-    rule: 'for a chosen debt leaves no advance',
+    rule: 'pays the chosen debt, not the oldest',
     amount: 5_000,
     meantFor: [[1, 5_000]],
-    paid: [5_000],
+    paid: [0, 5_000],
     advance: 0,
   },
   {
     rule: 'above a chosen debt leaves an advance',
     amount: 8_000,
     meantFor: [[0, 8_000]],
-    paid: [6_000],
+    paid: [6_000, 0],
     advance: 2_000,
   },
-  { rule: 'meant for no debt stays an advance', amount: 500, meantFor: [], paid: [], advance: 500 },
+  { rule: 'meant for no debt stays an advance', amount: 500, meantFor: [], paid: [0, 0], advance: 500 },
 ])('a payment $rule', async ({ amount, meantFor, paid, advance }) => {
   const { id, documents } = await addDebtor()
   const allocations = meantFor?.map(([at, share]) => ({
@@ -56,8 +57,9 @@ test.each([
     document_id: documents[at!],
     amount: share,
   }))
-  const { body } = await receive(id, amount, { allocations })
-  expect(body.allocations.map((share: { amount: number }) => share.amount)).toEqual(paid)
+  const body: PaymentResult = (await receive(id, amount, { allocations })).body
+  const paidOf = (debt: string) => body.allocations.find((share) => share.document_id === debt)?.amount ?? 0
+  expect(documents.map(paidOf)).toEqual(paid)
   expect(body).toMatchObject({ unallocated: advance, party_balance_after: 13_000 - amount })
 })
 
@@ -276,7 +278,7 @@ test('the part of an advance that was paid back does not pay a later debt', asyn
   await checkBooks(shop.id)
 })
 
-test('a len-den reminder asks for the next amount due, and is rejected once everything is paid back', async () => {
+test('a len-den reminder asks for the next amount due, but for no more than the khata’s balance', async () => {
   const { id } = await addDebtor([])
   const { owner } = shop
   const lend = async (amount: number, more = {}) =>
@@ -300,11 +302,11 @@ test('a len-den reminder asks for the next amount due, and is rejected once ever
     reminded_at: expect.any(String),
   })
 
-  await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 300 })
+  await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 400 })
   expect(
     (await owner.post(`/payments/lending/${id}/remind`, {})).body.body,
-    'still 600, although the shop now owes him 300',
-  ).toContain('Rs. 600 ')
+    'the khata’s balance is only 500',
+  ).toContain('Rs. 500 ')
   await receive(id, 900, { purpose: 'lending' })
   expect((await owner.post(`/payments/lending/${id}/remind`, {})).code).toBe('owes_nothing')
   expect((await owner.patch(`/payments/${entry.id}/due-date`, { due_date: null })).code).toBe(

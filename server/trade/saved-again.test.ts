@@ -327,14 +327,14 @@ test('a phone whose return was deleted gets its share of the discount at the nex
   ])
 })
 
-test('changing a sale’s payment from Easypaisa to HBL removes the money from Easypaisa', async () => {
+test('changing a sale’s payment from Easypaisa to HBL moves the money to the bank account', async () => {
   const { owner, phone } = await startStockedShop()
   const easypaisa = { method: 'online', bank: 'Easypaisa' } as const
   const sale = await sell(owner, { devices: [unitLine(phone, 50_000)], paid: 50_000, payment: easypaisa })
   const edit = unchangedEdit(await expectOk<Sale>(owner.get(`/sales/${sale.id}`)))
   await expectOk(owner.post(`/sales/${sale.id}/replace`, { ...edit, payment: hbl }))
   const accounts: { kind: string; balance: number }[] = (await owner.get('/ledger/accounts')).body
-  expect(accounts.find(({ kind }) => kind === 'easypaisa')?.balance ?? 0).toBe(0)
+  expect(accounts.filter(({ balance }) => balance)).toMatchObject([{ kind: 'bank', balance: 50_000 }])
 })
 
 test('editing a return keeps the bill paid that the return’s credit has paid, even if that bill is due later', async () => {

@@ -242,17 +242,22 @@ test.each([
   expect(isWithinHours(at, from, to)).toBe(open)
 })
 
-test('outside the sign-in hours, staff can neither sign in nor refresh their tokens', async () => {
+test('outside the sign-in hours, the owner can sign in and refresh his tokens, but his staff can’t', async () => {
   const shop = await startShop()
   const salesman = await hireWithPassword(shop)
   const { tokens } = (await logIn(salesman.phone)).body
 
   const minutes = (later: number) => shopTimeOfDay(new Date(Date.now() + later * 60_000))
-  await setRules(shop, { hours_on: true, hours_from: minutes(60), hours_to: minutes(-60) })
+  const closedNow = { hours_on: true, hours_from: minutes(60), hours_to: minutes(-60) }
+  await setRules(shop, closedNow)
   expect(await logIn(salesman.phone)).toMatchObject({ status: 403, code: 'outside_hours' })
   expect((await sendRequest('/auth/refresh', tokens)).code).toBe('outside_hours')
   expect((await salesman.get('/me')).status).toBe(200)
-  expect((await shop.owner.get('/me')).status).toBe(200)
+
+  const owner = await signUp()
+  await setRules(owner.me.shops[0], closedNow)
+  const { body } = await logIn(owner.phone)
+  expect((await sendRequest('/auth/refresh', body.tokens)).status).toBe(200)
 
   await setRules(shop, { hours_on: true, hours_from: minutes(-60), hours_to: minutes(60) })
   expect((await logIn(salesman.phone)).status).toBe(200)

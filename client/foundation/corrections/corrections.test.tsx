@@ -96,7 +96,9 @@ test('the blocker for one bill of an exchange names the button that deletes the 
 test('the return of a phone that was bought again points to its latest purchase', async () => {
   const blockers: DeleteBlocker[] = [{ code: 'went_out_and_back', phone: 'Galaxy A54' }]
   await show(<ChangePreviewPanel pv={{ ok: false, kind: 'purchase', blockers }} />)
-  expect(screen.getByTestId('pv-blocker-went_out_and_back').textContent).toContain('from its latest purchase')
+  expect(screen.getByTestId('pv-blocker-went_out_and_back').textContent).toContain(
+    'bought again since. Send it back from its latest purchase',
+  )
 })
 
 test('a blocker’s link closes the deletion dialog and opens the screen where the blocker can be removed', async () => {

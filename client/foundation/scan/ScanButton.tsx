@@ -64,7 +64,8 @@ export function ScanButton({
     const [code] = codes
     if (onCode && code && codes.length === 1 && !isFifteenDigits(code)) return onCode(code)
 
-    const imeis = code || !canReadWithAi ? codes : (await readImeisWithAi(file)).filter(isWanted)
+    const imeis =
+      code || !expectsImei || !canReadWithAi ? codes : (await readImeisWithAi(file)).filter(isWanted)
     if (imeis.length > 1) setCodeChoices(imeis)
     else if (imeis[0]) onImei(imeis[0])
     else setHasFoundNothing(true)

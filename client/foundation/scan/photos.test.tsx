@@ -110,9 +110,9 @@ test.each([
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('in a shop that sells no phones, the message about an unreadable photo doesn’t mention IMEIs', async () => {
+test('in a shop that sells no phones, a photo isn’t searched for an IMEI, and the error doesn’t mention IMEIs', async () => {
   useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'laptops'] } } }))
-  await choosePhoto('list', photo())
+  await choosePhoto('list', photo(), { canRead: true, read: { imei1: first, imei2: '' } })
   expect((await screen.findByRole('dialog')).textContent).not.toMatch(/IMEI|#06#|serial/)
 })
 

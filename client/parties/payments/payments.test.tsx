@@ -304,11 +304,11 @@ function Part() {
   return <PartPaymentPicker value={value} onChange={onChange} paidAmount={500} />
 }
 
-test('the part of a bill that is paid immediately can’t be udhaar, and is cash by default', async () => {
+test('the part of a bill that is paid immediately can’t be udhaar or a remittance, and is cash by default', async () => {
   await openScreen(<Part />)
   const tiles = () => screen.getAllByRole('button', { pressed: true }).map(({ textContent }) => textContent)
   expect(tiles()).toEqual(['Cash'])
-  expect(screen.queryByRole('button', { name: 'Udhaar' })).toBeNull()
+  expect(screen.queryByRole('button', { name: /Udhaar|From abroad/ })).toBeNull()
   await press('Cheque')
   expect(tiles()).toEqual(['Cheque'])
 })

@@ -74,11 +74,11 @@ test('outgoing len-den has a minus sign, and incoming len-den a plus sign', asyn
   expect([/− 5,000/, /\+ 5,000/].every((amount) => amount.test(pageText()))).toBe(true)
 })
 
-test('a failed download shows an error', async () => {
+test('a failed download shows the server’s error message', async () => {
   mockServer({ 'GET /shop-audit/report': () => refusal(403, 'forbidden') })
   await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
   await tap(screen.getByRole('button', { name: 'Excel' }))
-  await screen.findByTestId('load-error')
+  await screen.findByText('English forbidden')
 })
 
 test.each(['owner', 'salesman'] as const)(

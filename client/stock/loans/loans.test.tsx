@@ -12,11 +12,12 @@ import { LoansPage } from './LoansPage.tsx'
 const loan = aRecord(Loan, {
   id: 'loan',
   status: 'out',
+  verification_status: 'clear',
   out_at: new Date(Date.now() - 36 * 3_600_000).toISOString(),
 })
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
 
-test('the holder of an amanat phone can buy it on udhaar, but can’t pay more than the price', async () => {
+test('the holder of an amanat phone can buy it on udhaar after its ID check, but can’t pay more than the price', async () => {
   const others = aRecord(Loan, { id: 'other', status: 'out', out_at: loan.out_at, party_name: 'Sana' })
   const requests = mockServer({ 'GET /loans': [others, loan], 'POST /loans/:id/sell': loan })
   await openScreen(<LoansPage />, 'salesman', '/loans?view=overdue')

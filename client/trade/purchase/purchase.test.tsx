@@ -222,10 +222,11 @@ describe('the purchase wizard', () => {
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
-  test('shows "Stolen? Do not sell" for a flagged phone instead of the notice for unchecked phones', async () => {
+  test('shows "Stolen? Do not sell" for a flagged phone, and its ID check can’t be skipped', async () => {
     mockServer(purchaseAnswers({ kind: 'walk_in', lines: [unitLine('a', 'flagged')] }))
     await save({ kind: 'walk_in' })
     screen.getByText('Stolen? Do not sell')
+    expect(isDisabled(button('Skip, I know this person'))).toBe(true)
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 

@@ -328,12 +328,13 @@ test('a dealer’s price is requested again if the first request fails', async (
   await waitFor(() => expect(total()).toBe('Rs. 250'))
 })
 
-test('a phone and a customer from the URL that load late don’t replace the user’s input', async () => {
+test('a customer and a new asking price that load late don’t replace the user’s walk-in customer and price', async () => {
   const pendingAnswers: (() => void)[] = []
   const requests = mockServer({
     'GET /parties/:id': () => new Promise((given) => pendingAnswers.push(() => given(aParty()))),
     'GET /devices': [aUnit()],
-    'GET /devices/:id': () => new Promise((given) => pendingAnswers.push(() => given(aUnit()))),
+    'GET /devices/:id': () =>
+      new Promise((given) => pendingAnswers.push(() => given(aUnit({ asking_price: 43_000 })))),
   })
   await open('?party=ali&device=a15')
   await tapNow(button(/A15/))
@@ -369,13 +370,17 @@ test.each([
   { typed: '20000', isHeld: true },
   { typed: '15000/', isHeld: true },
   { typed: '45000', isHeld: false },
-])('pressing Enter after entering $typed cash for a bill of 45,000 is blocked: $isHeld', async (cash) => {
-  await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
-  const given = screen.getByLabelText(/^Cash given/)
-  typeText(given, cash.typed)
-  await enterIn(given)
-  expect(Boolean(screen.queryByRole('dialog'))).toBe(!cash.isHeld)
-})
+])(
+  'after entering $typed cash for a bill of 45,000, "Complete sale" and Enter are blocked: $isHeld',
+  async (cash) => {
+    await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
+    const given = screen.getByLabelText(/^Cash given/)
+    typeText(given, cash.typed)
+    expect(isDisabled(button('Complete sale'))).toBe(cash.isHeld)
+    await enterIn(given)
+    expect(Boolean(screen.queryByRole('dialog'))).toBe(!cash.isHeld)
+  },
+)
 
 test('cash that doesn’t cover the bill is booked as paid, and the remaining amount as udhaar', async () => {
   const requests = mockServer({ 'POST /sales': aRecord(SavedSale, {}) })

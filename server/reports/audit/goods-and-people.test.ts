@@ -340,7 +340,7 @@ test("the stock ageing report uses the shop's own age bands, and lists dead stoc
   expect((await read(owner, 'overview')).attention.alerts_total).toBe(alerts.length)
 })
 
-test("three skipped ID checks are flagged as unusual only if they are at least half of the user's purchases", async () => {
+test('skipped ID checks are flagged as unusual only if they are at least three and at least half of the purchases', async () => {
   const { owner } = await startShop()
   const buyUsed = async (count: number) => {
     const devices = await Promise.all(
@@ -349,12 +349,13 @@ test("three skipped ID checks are flagged as unusual only if they are at least h
     return (await buy(owner, { kind: 'walk_in', devices })).lines.map((line) => line.device_id)
   }
   const skippers = async () => (await read(owner, 'verification')).by_user
-  const [first, second, third] = await buyUsed(6)
+  const [first, second, third] = await buyUsed(4)
   const skip = (id: unknown) =>
     expectOk(owner.post(`/devices/${id}/verification/override`, { reason: 'My cousin' }))
   await skip(first)
   await skip(second)
-  expect(await skippers()).toMatchObject([{ bypasses: 2, intakes: 6, share: 33, unusual: false }])
+  expect(await skippers()).toMatchObject([{ bypasses: 2, intakes: 4, share: 50, unusual: false }])
+  await buyUsed(2)
   await skip(third)
   expect(await skippers()).toMatchObject([{ bypasses: 3, share: 50, unusual: true }])
   await buyUsed(1)

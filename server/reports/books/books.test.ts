@@ -32,8 +32,8 @@ async function tradeThreeDays() {
   return example
 }
 
-test("the balance sheet of a day matches the worked example, and doesn't change if a bill is deleted later", async () => {
-  const { owner, fourthDay } = await tradeThreeDays()
+test("the balance sheet of a day matches the worked example, and doesn't change if a bill or an account is deleted later", async () => {
+  const { owner, galla, bank, fourthDay } = await tradeThreeDays()
   const byHand = [
     {
       has: 175_000,
@@ -72,6 +72,9 @@ test("the balance sheet of a day matches the worked example, and doesn't change 
   const readAll = () => Promise.all(exampleDays.slice(0, 3).map(read))
   expect(await readAll()).toMatchObject(byHand)
   await fourthDay()
+  const transfer = { from_account_id: bank.id, to_account_id: galla.id, amount: 4_500 }
+  await expectOk(owner.post('/ledger/transfers', transfer))
+  await expectOk(owner.delete(`/ledger/accounts/${bank.id}`))
   expect(await readAll()).toMatchObject(byHand)
   expect(await read(exampleDays[3])).toMatchObject({
     profit: -850,

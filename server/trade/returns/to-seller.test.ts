@@ -157,14 +157,16 @@ test('a purchase shows for each line whether the line can be returned, and the r
   expect(await listBlockers()).toEqual(['sold', 'partly_sold', null])
 })
 
-test('a phone that was sold and bought again can’t be returned on its first purchase', async () => {
+test('a phone that was sold and bought again can be returned on its second purchase, but not on its first', async () => {
   const { owner, phone, bill, back } = await startWithPurchase()
   await sell(owner, { devices: [unitLine(phone, 45_000)] })
-  await buy(owner, { devices: [await phoneLine(35_000, { imei1: bill.lines[0]!.imei1 })] })
+  const again = await buy(owner, { devices: [await phoneLine(35_000, { imei1: bill.lines[0]!.imei1 })] })
   expect((await owner.post('/returns/purchase/preview', back())).body).toMatchObject({
     ok: false,
     blockers: [{ code: 'went_out_and_back' }],
   })
+  const backOnSecond = { purchase_id: again.id, line_ids: [again.lines[0]!.id] }
+  expect((await owner.post('/returns/purchase/preview', backOnSecond)).body.ok).toBe(true)
 })
 
 test('a salesman can return another user’s purchase without seeing its price, but can’t enter a refund for it', async () => {
