@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
 import { aParty } from '../../testing/records.ts'
-import { mockServer, signIn } from '../../testing/server.ts'
+import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { setOnline } from './online.ts'
 import { queryCache } from './queryCache.ts'
 import { arePartiesLoaded, usePartiesQuery } from './reads.ts'
@@ -53,4 +53,13 @@ test('parties found offline stay visible while the request to the server fails a
   }
   await vi.waitFor(() => expect(result.current.isLoadingError).toBe(true), 5_000)
   expect(result.current).toMatchObject({ data: [asif], error: null })
+})
+
+test('cached parties are shown if the server is down and its proxy answers with an error', async () => {
+  signIn()
+  setOnline(true)
+  mockServer({ 'GET /parties': refusal(502) })
+  queryCache.setQueryData(['shop', '/api/v1/parties?kind=customer'], [asif])
+  const { result } = renderHook(() => usePartiesQuery({}), { wrapper })
+  await vi.waitFor(() => expect(result.current.data).toContainEqual(asif), 5_000)
 })

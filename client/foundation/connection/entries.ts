@@ -270,8 +270,10 @@ export const isRetryable = (error: unknown) =>
 
 const isFromOtherRelease = (error: unknown) => error instanceof ApiError && error.code === 'older_screen'
 
-/** Whether the write may wait on this device: the server could not be reached, or the sign-in had expired. */
-/** Whether the server can't be reached now. A proxy in front of it then answers with a status and no refusal code of the server. */
+/**
+ * Whether the write may wait on this device: the server can't be reached, or the sign-in has expired. While the server is down, a
+ * proxy in front of it answers with an error of its own.
+ */
 const isUnreachable = (error: unknown) =>
   error instanceof ApiError &&
   (['offline', 'signed_out'].includes(error.code) ||
