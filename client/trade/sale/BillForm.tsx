@@ -1,30 +1,30 @@
 import type { KeyboardEvent } from 'react'
 import { ApiError } from '../../foundation/connection/requests.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { Badge, BottomBar, Button, clickMainButton, ErrorNote } from '../../foundation/kit/index.ts'
 import { MissingFieldsNote } from '../../stock/form/Details.tsx'
 import { IdCheckNotice } from '../../stock/IdCheckNotice.tsx'
 import { isUnavailableTo, UnavailableNotice } from '../../stock/reservations/UnavailableNotice.tsx'
+import { useSaleRules } from '../saleRules.ts'
 import { CartLines } from './cart/CartLines.tsx'
 import type { Cart } from './cart/useCart.ts'
 import { hasLines, isIdCheckFlagged, isIdCheckPending } from './draft.ts'
 import { PaymentSection } from './money/PaymentSection.tsx'
 import type { SaleDraftProps } from './money/pieces.tsx'
 import { TotalCard } from './money/TotalCard.tsx'
-import { billPartNames } from './rules.ts'
+import { billPartNames, findNeededApproval, findUnfinishedPart } from './rules.ts'
+import type { SaleSubmission } from './sending.ts'
 
 interface Props extends SaleDraftProps {
   cart: Cart
+  submission: SaleSubmission
   allowsNegativeStock: boolean
-  /** The part that prevents the sale from being completed. */
-  unfinishedPart: keyof typeof billPartNames | undefined
-  isBusy: boolean
   /** The sheet that confirms the sale is open, and shows whether it is being saved. */
   isConfirming: boolean
   /** Whether the bill can be put aside. */
   canHold: boolean
-  error: unknown
-  onComplete: () => void
-  onOpenSheet: (sheet: 'unit' | 'item' | 'hold') => void
+  onSend: () => void
+  onOpenSheet: (sheet: 'unit' | 'item' | 'hold' | 'confirm') => void
   onBackToGoods: () => void
 }
 
@@ -33,17 +33,36 @@ const sideButtonProps = { type: 'button', size: 'md', variant: 'secondary' } as 
 /** The second step: prices and payment. The total and the main button stay visible, however long the bill is. */
 export function BillForm({
   cart,
+  submission,
   allowsNegativeStock,
-  unfinishedPart,
-  isBusy,
   isConfirming,
   canHold,
-  error,
-  onComplete,
+  onSend,
   onOpenSheet,
   onBackToGoods,
   ...draftProps
 }: Props) {
+  const { draft, figures, changeDraft } = draftProps
+  const role = useSession(({ me }) => me?.user.role)
+  const rules = useSaleRules()
+  const unfinishedPart = findUnfinishedPart(draft, figures, { role, allowsNegativeStock })
+  const uncheckedLine = draft.lines.find(isIdCheckFlagged) ?? draft.lines.find(isIdCheckPending)
+  const unavailableLine = draft.lines.find(({ device }) => isUnavailableTo(device, draft.party?.id))
+  const hasUnsellableUnit =
+    submission.error instanceof ApiError && ['not_sellable', 'device_flagged'].includes(submission.error.code)
+
+  function confirmOrSend() {
+    if (cart.isLookingUpGoods) return
+    submission.clearError()
+    const needsManager = findNeededApproval(draft, figures, rules) === 'manager'
+    // The owner may just have allowed this price, so load the shop's price rules again.
+    if (needsManager) cart.refreshTerms()
+    // If free money pays a part of the bill, show again what the customer pays now: his free money may have changed in the
+    // meantime.
+    if (draft.lines.length || needsManager || draft.fromKhata) onOpenSheet('confirm')
+    else onSend()
+  }
+
   // Enter completes the sale. A `<form>` could do the same, but the sheets that open from here contain forms of their own.
   function handleEnter(event: KeyboardEvent) {
     const { key, target, currentTarget, defaultPrevented } = event
@@ -55,11 +74,6 @@ export function BillForm({
     clickMainButton()
   }
 
-  const { draft, changeDraft } = draftProps
-  const uncheckedLine = draft.lines.find(isIdCheckFlagged) ?? draft.lines.find(isIdCheckPending)
-  const unavailableLine = draft.lines.find(({ device }) => isUnavailableTo(device, draft.party?.id))
-  const hasUnsellableUnit =
-    error instanceof ApiError && ['not_sellable', 'device_flagged'].includes(error.code)
   return (
     <div role="group" className="space-y-4" onKeyDown={handleEnter}>
       <CartLines
@@ -89,7 +103,7 @@ export function BillForm({
         <div className="flex-1 space-y-2">
           <TotalCard {...draftProps} />
           {hasUnsellableUnit && <Badge text="sale.notSellable" tone="bad" />}
-          <ErrorNote error={error} />
+          <ErrorNote error={submission.error} />
           <div className="flex gap-2">
             <Button
               type="button"
@@ -97,8 +111,8 @@ export function BillForm({
               className="flex-1"
               text="sale.complete"
               missingField={unfinishedPart}
-              loading={isBusy && !isConfirming}
-              onClick={onComplete}
+              loading={submission.isBusy && !isConfirming}
+              onClick={confirmOrSend}
             />
             {!hasLines(draft) ? (
               <Button {...sideButtonProps} text="counter.whichPhone" onClick={onBackToGoods} />
@@ -107,7 +121,7 @@ export function BillForm({
                 <Button
                   {...sideButtonProps}
                   text="hold.button"
-                  disabled={isBusy}
+                  disabled={submission.isBusy}
                   onClick={() => onOpenSheet('hold')}
                 />
               )

@@ -29,13 +29,12 @@ import { type CartLine, revisedAskingPrice, type SaleDraft } from './draft.ts'
 import type { SaleFigures } from './figures.ts'
 import { describePlan } from './money/InstallmentPanel.tsx'
 import { findNeededApproval } from './rules.ts'
+import type { SaleSubmission } from './sending.ts'
 
 interface Props {
   draft: SaleDraft
   figures: SaleFigures
-  /** Why the sale could not be saved, if the user has tried it. */
-  error: unknown
-  isBusy: boolean
+  submission: SaleSubmission
   onConfirm: (pin?: string) => void
   /** `undefined`: the bill can't be put aside. */
   onHold: (() => void) | undefined
@@ -49,7 +48,8 @@ export const isApprovalError = (error: unknown) =>
   isPinError(error) || errorCode(error) === 'approval_required'
 
 /** Shows the bill once more before it is saved, with a field for the owner's PIN if the prices need his approval. */
-export function SaleConfirmDialog({ draft, figures, error, isBusy, onConfirm, onHold, onClose }: Props) {
+export function SaleConfirmDialog({ draft, figures, submission, onConfirm, onHold, onClose }: Props) {
+  const { error, isBusy } = submission
   const userName = useSession(({ me }) => me?.user.name)
   const [pin, setPin] = useState('')
   // The field for the PIN stays visible, even if the next try fails for another reason.

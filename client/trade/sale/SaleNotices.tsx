@@ -1,13 +1,16 @@
 import { Pencil } from 'lucide-react'
 import { useEffect } from 'react'
+import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { type OutboxItem, useOutbox } from '../../foundation/connection/outbox.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
 import { Alert, blockTapsBriefly, Notice, Text, TextField } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { type ChangeSaleDraft, hasLines, type SaleDraft } from './draft.ts'
 
-/** What the screen tells about the last bill: it waits in the outbox, was put aside, or was resumed. */
-export interface SaleNoticeState {
+/** What the screen tells about the last bill: it was saved, waits in the outbox, was put aside, or was resumed. */
+export interface LastBill {
+  /** Shown in place of the bill, until the user starts the next one. */
+  receipt?: { sale: SavedSale; changeToGive: number }
   isQueued?: boolean
   isHeld?: boolean
   /** The number of phones on a resumed bill that aren't in stock now. */
@@ -17,18 +20,18 @@ export interface SaleNoticeState {
 interface Props {
   draft: SaleDraft
   changeDraft: ChangeSaleDraft
-  /** The refused sale of the waiting list that is being corrected. */
-  refusedSale: OutboxItem | undefined
-  noticeState: SaleNoticeState
+  /** The sale on the screen, if it is also in the outbox. With an `error`, it was refused and is being corrected. */
+  waitingSale: OutboxItem | undefined
+  lastBill: LastBill
 }
 
 /**
  * Shows which saved bill or refused sale is being edited, with a field for the reason. Also tells what happened to the last bill:
  * for example, that it waits in the outbox.
  */
-export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Props) {
+export function SaleNotices({ draft, changeDraft, waitingSale, lastBill }: Props) {
   const { replaces: editedSale, reason } = draft
-  const { isQueued, isHeld, unavailableCount } = noticeState
+  const { isQueued, isHeld, unavailableCount } = lastBill
   // The message about a queued sale is wrong as soon as the server has saved or refused the sale.
   const isSaleWaiting = useOutbox(({ queue }) =>
     queue.some(({ kind, error }) => kind === 'sale' && error === null),
@@ -53,8 +56,8 @@ export function SaleNotices({ draft, changeDraft, refusedSale, noticeState }: Pr
       )}
       {/* Hide this message as soon as the next bill has goods. Otherwise the next bill would seem to be saved. */}
       {isQueued && isSaleWaiting && !hasLines(draft) && <QueuedSaleNote />}
-      {refusedSale && (
-        <Notice icon={<Pencil size={20} />} title={{ en: refusedSale.label }}>
+      {waitingSale?.error && (
+        <Notice icon={<Pencil size={20} />} title={{ en: waitingSale.label }}>
           <Text text="offline.corrected" size="sm" />
         </Notice>
       )}

@@ -1,3 +1,4 @@
+import { minReasonLength } from '../../../contract/reasons.ts'
 import type { SaleRules } from '../../../contract/settings/settings.ts'
 import { isManagerRole } from '../../../contract/users/roles.ts'
 import type { Role } from '../../../contract/users/users.ts'
@@ -12,14 +13,11 @@ export const maxDueDay = 28
 export const maxTaxRate = 100
 
 /**
- * The `data-part` names of the form's parts, in the order in which they are shown. `held`: the customer's free money. `kept`: a
- * unit that is reserved for somebody else or locked. `check`: the ID check of a unit.
+ * The form's parts, in the order in which they are shown, with their names for the text beside the main button: on a phone, the
+ * part itself may be out of sight. The keys are the `data-part` names. `held`: the customer's free money. `kept`: a unit that is
+ * reserved for somebody else or locked. `check`: the ID check of a unit. `edit`: the reason for an edit, which is asked for last.
  */
-type BillPart =
-  'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'held' | 'plan' | 'cash' | 'kept' | 'check'
-
-/** The name of each part in the text beside the main button. On a phone, the part itself may be out of sight. */
-export const billPartNames: Record<BillPart | 'edit', TextKey> = {
+export const billPartNames = {
   lines: 'sale.goodsAndPrices',
   loss: 'sale.price',
   discount: 'common.discount',
@@ -32,7 +30,8 @@ export const billPartNames: Record<BillPart | 'edit', TextKey> = {
   kept: 'counter.whichPhone',
   check: 'stock.verify',
   edit: 'common.reason',
-}
+} satisfies Record<string, TextKey>
+type BillPart = keyof typeof billPartNames
 
 interface SaleContext {
   role: Role | undefined
@@ -80,6 +79,7 @@ export function findUnfinishedPart(
     // No unit may be locked, or reserved for somebody else.
     kept: !lines.some(({ device }) => isUnavailableTo(device, party?.id)),
     check: lines.every(({ device }) => maySellDespiteIdCheck(device, draft.overrideReason, role)),
+    edit: !draft.replaces || draft.reason.trim().length >= minReasonLength,
   }
   return (Object.keys(validity) as BillPart[]).find((part) => !validity[part])
 }

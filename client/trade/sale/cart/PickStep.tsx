@@ -17,6 +17,7 @@ import {
   toggleValue,
 } from '../../../foundation/kit/index.ts'
 import { withValues } from '../../../foundation/text/translator.ts'
+import { HeldSalesButton } from '../held/HeldSales.tsx'
 import { StockList, type StockSearch, StockSearchBox } from './StockList.tsx'
 import type { Cart } from './useCart.ts'
 
@@ -24,11 +25,13 @@ interface Props {
   search: StockSearch
   cart: Cart
   allowsNegativeStock: boolean
-  onPickItem: () => void
+  /** Whether the user can put this bill aside and resume a held one. */
+  canHold: boolean
+  onOpenSheet: (sheet: 'item' | 'heldSales') => void
 }
 
 /** The first step: choosing the goods. On a wide screen, only the list scrolls. */
-export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Props) {
+export function PickStep({ search, cart, allowsNegativeStock, canHold, onOpenSheet }: Props) {
   const tradeLines = useTradeLines()
   /** The units selected so far. `undefined`: a tap adds a unit directly. */
   const [selectedUnits, setSelectedUnits] = useState<Device[]>()
@@ -49,7 +52,10 @@ export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Prop
   }
 
   return (
-    <>
+    <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
+      {canHold && (
+        <HeldSalesButton disabled={cart.isLookingUpGoods} onClick={() => onOpenSheet('heldSales')} />
+      )}
       {tradeLines.devices ? (
         <>
           <div ref={searchAreaRef} className="space-y-2">
@@ -117,7 +123,7 @@ export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Prop
                 className="flex-1 px-3!"
                 variant={tradeLines.devices ? 'secondary' : 'primary'}
                 text="items.sellButton"
-                onClick={onPickItem}
+                onClick={() => onOpenSheet('item')}
               />
             )}
             <span className="flex flex-1 *:min-h-14 *:flex-1">
@@ -127,6 +133,6 @@ export function PickStep({ search, cart, allowsNegativeStock, onPickItem }: Prop
           </>
         )}
       </BottomBar>
-    </>
+    </div>
   )
 }

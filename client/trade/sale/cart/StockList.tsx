@@ -5,6 +5,7 @@ import { useOutbox } from '../../../foundation/connection/outbox.ts'
 import { useDevicesQuery } from '../../../foundation/connection/reads.ts'
 import { useDebouncedText } from '../../../foundation/debouncedText.ts'
 import {
+  blockTapsBriefly,
   CardList,
   Checkbox,
   EmptyNote,
@@ -31,15 +32,16 @@ export function useStockSearch() {
     ...(isOnline && category && { category }),
   })
   const soldOfflineIds = listUnitIdsSoldOffline(queue)
-  const units = isOnline
+  const rows = isOnline
     ? searchQuery.data
     : inStockQuery.data && searchCachedUnits(inStockQuery.data, q, category)
+  const units = rows?.filter(({ id }) => !soldOfflineIds.has(id))
   return {
     text,
     setText,
     category,
     setCategory,
-    units: units?.filter(({ id }) => !soldOfflineIds.has(id)),
+    units,
     /** Whether the list matches the typed text. While a search runs, it still shows the previous result. */
     isUpToDate: q === text.trim() && !searchQuery.isPlaceholderData,
     isFetching: searchQuery.isFetching,
@@ -48,6 +50,13 @@ export function useStockSearch() {
     clear() {
       setText('')
       setCategory('')
+    },
+    /** Clears a text that matches only the phone that was just added to the bill. It would hide all others. */
+    clearSingleMatch() {
+      if (!units || units.length > 1) return
+      setText('')
+      // The list has changed under the user's finger, so a quick second tap would add another phone.
+      blockTapsBriefly()
     },
   }
 }
