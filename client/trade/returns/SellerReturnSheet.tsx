@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type SetStateAction, useState } from 'react'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest } from '../../../contract/trade/returns.ts'
 import { dealerKinds } from '../../../contract/trade/values.ts'
@@ -60,22 +60,15 @@ type ReasonKey = keyof typeof reasonCodes
 function SellerReturnForm({ purchase, preselectedIds, onClose }: Omit<Props, 'open'>) {
   const { pick } = useUiLanguage()
   const mayAgreeCut = useIsOwnerOrManager()
+  // Only an owner or manager may leave the money on the khata of a seller who isn't a dealer.
+  const mayLeaveOnKhata = mayAgreeCut || dealerKinds.includes(purchase.kind)
   const accountsQuery = useCashAccountsQuery()
-  // Show the preselected phone first, even on a long bill, and goods that can't go back last.
-  const sortPriority = ({ id, return_blocker }: PurchaseLine) =>
-    preselectedIds?.includes(id) ? 0 : return_blocker ? 2 : 1
-  const unreturnedLines = purchase.lines
-    .filter((line) => !line.returned_at)
-    .sort((a, b) => sortPriority(a) - sortPriority(b))
-  const [chosenIds, setChosenIds] = useState<string[] | null>(preselectedIds?.length ? preselectedIds : null)
-  // Goods that can't go back are only selected one by one: the preview then says what must be done first.
-  const returnableIds = unreturnedLines.flatMap((line) => (line.return_blocker ? [] : line.id))
-  const selectedIds = chosenIds ?? returnableIds
   const [reasonKey, setReasonKey] = useState<ReasonKey>('faulty')
   const [note, setNote] = useState('')
   const [cut, setCut] = useState('')
   const [typedRefund, setTypedRefund] = useState<string | null>(null)
   const [tappedAccountId, setTappedAccountId] = useState<string>()
+  const accountId = tappedAccountId ?? findDefaultAccount(accountsQuery.data)?.id
   const [previewedRequest, setPreviewedRequest] = useState<PurchaseReturnRequest>()
   const isMounted = useIsMounted()
   const saveMutation = useShopMutation('POST', () => '/api/v1/returns/purchase')
@@ -85,18 +78,31 @@ function SellerReturnForm({ purchase, preselectedIds, onClose }: Omit<Props, 'op
     body: previewedRequest,
   })
 
-  // The typed amount was meant for other goods, so clear it.
-  function changeSelection(change: (previousIds: string[] | null) => string[]) {
-    setChosenIds(change)
-    setTypedRefund(null)
+  const selection = useLineSelection(purchase, preselectedIds, {
+    isLocked: Boolean(previewedRequest),
+    // The typed amount was meant for other goods, so clear it.
+    onChange: () => setTypedRefund(null),
+  })
+  const selectedLines = selection.lines.filter(({ id }) => selection.selectedIds.includes(id))
+  // A salesman may not see the prices of other users' purchases. The whole value then goes on the seller's khata.
+  const knowsPrices = selection.lines.every((line) => line.net_cost !== undefined)
+  const money = calculateSellerReturnMoney({
+    linePrices: selectedLines.map((line) => line.net_cost ?? 0),
+    due: purchase.balance_due ?? 0,
+    cut,
+    typedRefund,
+  })
+
+  function openPreview() {
+    saveMutation.reset()
+    setPreviewedRequest({
+      purchase_id: purchase.id,
+      line_ids: selectedLines.map((line) => line.id),
+      refund_amount: money.refund,
+      cut_amount: money.cut,
+      ...(money.refund > 0 && { cash_account_id: accountId }),
+    })
   }
-  const { missed: missedScan, isLookingUp } = useLineScans(
-    unreturnedLines,
-    (id) => changeSelection((previousIds) => addToSelection(previousIds, id)),
-    {
-      isLocked: Boolean(previewedRequest),
-    },
-  )
 
   if (previewedRequest) {
     const reason = [currentTranslator()(`pret.why.${reasonKey}`), note.trim()].filter(Boolean).join(' — ')
@@ -115,60 +121,10 @@ function SellerReturnForm({ purchase, preselectedIds, onClose }: Omit<Props, 'op
     )
   }
 
-  const selectedLines = unreturnedLines.filter((line) => selectedIds.includes(line.id))
-  // A salesman may not see the prices of other users' purchases. The whole value then goes on the seller's khata.
-  const knowsPrices = unreturnedLines.every((line) => line.net_cost !== undefined)
-  const returnAmounts = calculateSellerReturnMoney({
-    linePrices: selectedLines.map((line) => line.net_cost ?? 0),
-    due: purchase.balance_due ?? 0,
-    cut,
-    typedRefund,
-  })
-  // Only an owner or manager may leave the money on the khata of a seller who isn't a dealer.
-  const mayLeaveOnKhata = mayAgreeCut || dealerKinds.includes(purchase.kind)
-  const accountId = tappedAccountId ?? findDefaultAccount(accountsQuery.data)?.id
-  function openPreview() {
-    saveMutation.reset()
-    setPreviewedRequest({
-      purchase_id: purchase.id,
-      line_ids: selectedLines.map((line) => line.id),
-      refund_amount: returnAmounts.refund,
-      cut_amount: returnAmounts.cut,
-      ...(returnAmounts.refund > 0 && { cash_account_id: accountId }),
-    })
-  }
   return (
     <Form onSubmit={openPreview} focus={false}>
       <Text text="pret.hint" size="sm" tone="muted" />
-      <div data-part="lines" className="space-y-2">
-        {returnableIds.length > 0 && (
-          <SelectAllLines
-            lines={unreturnedLines}
-            selectedIds={selectedIds}
-            onChange={(ids) => changeSelection(() => ids.filter((id) => returnableIds.includes(id)))}
-          />
-        )}
-        <MissedScanNote missedScan={missedScan} />
-        <ScrollableLines>
-          <CardList>
-            {unreturnedLines.map((line) => (
-              <SelectableLine
-                key={line.id}
-                title={line.device_label ?? line.description}
-                sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
-                right={
-                  <span className="flex flex-col items-end gap-0.5">
-                    {knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
-                    {line.return_blocker && <Badge text={`pret.blocked.${line.return_blocker}`} />}
-                  </span>
-                }
-                isSelected={selectedIds.includes(line.id)}
-                onToggle={() => changeSelection(() => toggleValue(selectedIds, line.id))}
-              />
-            ))}
-          </CardList>
-        </ScrollableLines>
-      </div>
+      <ReturnLines {...selection} />
       <ChoiceChips<ReasonKey>
         label="pret.why.title"
         options={(Object.keys(reasonCodes) as ReasonKey[]).map((value) => ({
@@ -179,54 +135,109 @@ function SellerReturnForm({ purchase, preselectedIds, onClose }: Omit<Props, 'op
         onChange={setReasonKey}
       />
       <TextField label="pret.note" maxLength={200} value={note} onChange={setNote} />
-      {knowsPrices ? (
-        <>
-          {mayAgreeCut && (
-            <AmountField
-              compact
-              label="pret.cut"
-              help="pret.cut"
-              value={cut}
-              maxValue={returnAmounts.value}
-              onChange={(typedCut) => {
-                setCut(typedCut)
-                setTypedRefund(null)
-              }}
-            />
-          )}
-          <SellerReturnTotals money={returnAmounts} />
-        </>
-      ) : (
-        <Notice tone="plain">{pick(mayLeaveOnKhata ? 'pret.allToKhata' : 'pret.unpaid')}</Notice>
+      {knowsPrices && mayAgreeCut && (
+        <AmountField
+          compact
+          label="pret.cut"
+          help="pret.cut"
+          value={cut}
+          maxValue={money.value}
+          onChange={(typedCut) => {
+            setCut(typedCut)
+            setTypedRefund(null)
+          }}
+        />
       )}
+      {knowsPrices && <SellerReturnTotals money={money} />}
       <RefundFields
-        money={returnAmounts}
+        money={money}
         typedRefund={typedRefund}
         onTypedRefund={setTypedRefund}
         accountId={accountId}
         onChooseAccount={setTappedAccountId}
       />
-      {returnAmounts.remainder > 0 && (
+      {!knowsPrices && (
+        <Notice tone="plain">{pick(mayLeaveOnKhata ? 'pret.allToKhata' : 'pret.unpaid')}</Notice>
+      )}
+      {money.remainder > 0 && (
         <Notice tone="receivable">
           {mayLeaveOnKhata
-            ? fillIn(pick('pret.restToKhata'), { n: formatWhole(returnAmounts.remainder) })
+            ? fillIn(pick('pret.restToKhata'), { n: formatWhole(money.remainder) })
             : pick('pret.unpaid')}
         </Notice>
       )}
-      {knowsPrices &&
-        selectedLines.length > 0 &&
-        returnAmounts.remainder === 0 &&
-        returnAmounts.unpaid === 0 && <Notice tone="ok">{pick('pret.zero')}</Notice>}
+      {knowsPrices && selectedLines.length > 0 && money.remainder === 0 && money.unpaid === 0 && (
+        <Notice tone="ok">{pick('pret.zero')}</Notice>
+      )}
       <BottomBar>
         <Button
           type="submit"
           full
           text="pret.confirm"
           missingField={selectedLines.length ? undefined : 'lines'}
-          loading={isLookingUp}
+          loading={selection.scans.isLookingUp}
         />
       </BottomBar>
     </Form>
+  )
+}
+
+/** Selects the goods to return, by taps and by scans. While `isLocked` is true, scans select nothing. */
+function useLineSelection(
+  purchase: Purchase,
+  preselectedIds: string[] | undefined,
+  { isLocked, onChange }: { isLocked: boolean; onChange: () => void },
+) {
+  // Show the preselected phone first, even on a long bill, and goods that can't go back last.
+  const sortPriority = ({ id, return_blocker }: PurchaseLine) =>
+    preselectedIds?.includes(id) ? 0 : return_blocker ? 2 : 1
+  const lines = purchase.lines
+    .filter((line) => !line.returned_at)
+    .sort((a, b) => sortPriority(a) - sortPriority(b))
+  // Goods that can't go back are only selected one by one: the preview then says what must be done first.
+  const returnableIds = lines.flatMap((line) => (line.return_blocker ? [] : line.id))
+  const [chosenIds, setChosenIds] = useState<string[] | null>(preselectedIds?.length ? preselectedIds : null)
+  const selectLines = (ids: SetStateAction<string[] | null>) => {
+    setChosenIds(ids)
+    onChange()
+  }
+  const selectScannedLine = (id: string) => selectLines((previousIds) => addToSelection(previousIds, id))
+  const scans = useLineScans(lines, selectScannedLine, { isLocked })
+  return { lines, returnableIds, selectedIds: chosenIds ?? returnableIds, selectLines, scans }
+}
+type LineSelection = ReturnType<typeof useLineSelection>
+
+function ReturnLines({ lines, returnableIds, selectedIds, selectLines, scans }: LineSelection) {
+  return (
+    <div data-part="lines" className="space-y-2">
+      {returnableIds.length > 0 && (
+        <SelectAllLines
+          lines={lines}
+          selectedIds={selectedIds}
+          onChange={(ids) => selectLines(ids.filter((id) => returnableIds.includes(id)))}
+        />
+      )}
+      <MissedScanNote missedScan={scans.missed} />
+      <ScrollableLines>
+        <CardList>
+          {lines.map((line) => (
+            <SelectableLine
+              key={line.id}
+              title={line.device_label ?? line.description}
+              sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
+              right={
+                <span className="flex flex-col items-end gap-0.5">
+                  {line.net_cost !== undefined && <MoneyAmount value={line.net_cost} tone="ink" />}
+                  {line.return_blocker && <Badge text={`pret.blocked.${line.return_blocker}`} />}
+                </span>
+              }
+              isSelected={selectedIds.includes(line.id)}
+              onToggle={() => selectLines(toggleValue(selectedIds, line.id))}
+            />
+          ))}
+        </CardList>
+      </ScrollableLines>
+    </div>
   )
 }
 
