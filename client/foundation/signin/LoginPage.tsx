@@ -1,5 +1,5 @@
 import { Fingerprint, LockKeyhole } from 'lucide-react'
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { Link } from 'react-router'
 import { minPinLength } from '../../../contract/users/secrets.ts'
 import { useOutbox } from '../connection/outbox.ts'
@@ -20,11 +20,7 @@ import { TextButton } from './TextButton.tsx'
 type Mode = 'password' | 'pin'
 
 export function LoginPage() {
-  const { cls } = useUiLanguage()
   const lastLogin = readLastLogin()
-  const waitingWrites = useOutbox(({ queue }) => queue)
-  // The sign-in may have ended without a warning, for example because the password was changed.
-  const [unsavedItemCount] = useState(countUnsavedItems)
   const [mode, setMode] = useState<Mode>(lastLogin?.hasPin ? 'pin' : 'password')
   const [phone, setPhone] = useState(lastLogin?.phone ?? '')
   const [password, setPassword] = useState('')
@@ -40,22 +36,17 @@ export function LoginPage() {
     if (!isValidPhone(phone)) return setMessage('auth.badPhone')
     const path = mode === 'pin' ? 'pin-login' : 'login'
     const credentials = { phone: phoneForApi(phone), ...(mode === 'pin' ? { pin } : { password }) }
-    const isSignedIn = await attempt(async () =>
-      completeSignIn(
-        await apiPost(`/api/v1/auth/${path}`, credentials, { auth: false }).catch(
-          showPasswordFieldAndRethrow,
-        ),
-      ),
-    )
+    const isSignedIn = await attempt(async () => {
+      try {
+        completeSignIn(await apiPost(`/api/v1/auth/${path}`, credentials, { auth: false }))
+      } catch (error) {
+        // The server refuses a PIN on a device that is new to the user. Show the password field and the reason instead.
+        if (error instanceof ApiError && error.code === 'pin_elsewhere') setMode('password')
+        throw error
+      }
+    })
     if (!isSignedIn) setPin('')
   }
-  /** The server refuses a PIN on a device that is new to the user. Show the password field and the reason instead. */
-  function showPasswordFieldAndRethrow(error: unknown): never {
-    if (error instanceof ApiError && error.code === 'pin_elsewhere') setMode('password')
-    throw error
-  }
-  const signInByFingerprint = () =>
-    attempt(async () => completeSignIn(await fingerprintLogin()), 'fp.refused')
   const changeAccount = () => {
     clearLastLogin()
     setPhone('')
@@ -73,7 +64,7 @@ export function LoginPage() {
       icon={<Fingerprint />}
       text="fp.loginWith"
       disabled={busy}
-      onClick={signInByFingerprint}
+      onClick={() => attempt(async () => completeSignIn(await fingerprintLogin()), 'fp.refused')}
       type="button"
     />
   )
@@ -82,18 +73,7 @@ export function LoginPage() {
     <AuthLayout title={mode === 'pin' ? 'pin.title' : 'auth.login'}>
       <Form onSubmit={submit}>
         <div className="flex flex-col gap-3 wide:gap-4">
-          {waitingWrites.length > 0 && (
-            <Text
-              text={withValues('offline.loginToSend', {
-                n: waitingWrites.length,
-                who: [...new Set(waitingWrites.map(({ userName = '?' }) => userName))].join(', '),
-              })}
-              tone="payable"
-            />
-          )}
-          {unsavedItemCount > 0 && (
-            <Text text={withValues('opening.notSaved', { n: unsavedItemCount })} tone="payable" />
-          )}
+          <UnsavedWorkNotes />
           <SegmentedChoice
             options={[
               { value: 'password', text: 'auth.byPassword' },
@@ -131,21 +111,7 @@ export function LoginPage() {
             </>
           ) : (
             <>
-              <div className="flex items-center gap-3">
-                <span className="grid size-11 shrink-0 place-items-center rounded-full bg-emerald-tint text-emerald-deep">
-                  <LockKeyhole size={20} />
-                </span>
-                {lastLogin && phoneForApi(phone) === phoneForApi(lastLogin.phone) ? (
-                  <div className="min-w-0">
-                    <p className={`one-line font-bold ${cls('lg')}`}>
-                      <bdi>{lastLogin.name}</bdi>
-                    </p>
-                    <p className="number w-fit text-sm text-muted">{lastLogin.phone}</p>
-                  </div>
-                ) : (
-                  <div className="min-w-0 flex-1">{phoneField}</div>
-                )}
-              </div>
+              <PinOwner phone={phone} phoneField={phoneField} />
               <PinPad pin={pin} onChange={setPin} autoFocus={lastLogin !== null} />
               {errorAlert}
               <Button
@@ -173,5 +139,51 @@ export function LoginPage() {
         setPhone={setPhone}
       />
     </AuthLayout>
+  )
+}
+
+/** Says what waits on this device until its user signs in again. */
+function UnsavedWorkNotes() {
+  const waitingWrites = useOutbox(({ queue }) => queue)
+  // The sign-in may have ended without a warning, for example because the password was changed.
+  const [unsavedItemCount] = useState(countUnsavedItems)
+  return (
+    <>
+      {waitingWrites.length > 0 && (
+        <Text
+          text={withValues('offline.loginToSend', {
+            n: waitingWrites.length,
+            who: [...new Set(waitingWrites.map(({ userName = '?' }) => userName))].join(', '),
+          })}
+          tone="payable"
+        />
+      )}
+      {unsavedItemCount > 0 && (
+        <Text text={withValues('opening.notSaved', { n: unsavedItemCount })} tone="payable" />
+      )}
+    </>
+  )
+}
+
+/** Shows whose PIN is asked for: the last user of this device, or a field for the phone number. */
+function PinOwner({ phone, phoneField }: { phone: string; phoneField: ReactNode }) {
+  const { cls } = useUiLanguage()
+  const lastLogin = readLastLogin()
+  return (
+    <div className="flex items-center gap-3">
+      <span className="grid size-11 shrink-0 place-items-center rounded-full bg-emerald-tint text-emerald-deep">
+        <LockKeyhole size={20} />
+      </span>
+      {lastLogin && phoneForApi(phone) === phoneForApi(lastLogin.phone) ? (
+        <div className="min-w-0">
+          <p className={`one-line font-bold ${cls('lg')}`}>
+            <bdi>{lastLogin.name}</bdi>
+          </p>
+          <p className="number w-fit text-sm text-muted">{lastLogin.phone}</p>
+        </div>
+      ) : (
+        <div className="min-w-0 flex-1">{phoneField}</div>
+      )}
+    </div>
   )
 }
