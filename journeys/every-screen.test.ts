@@ -184,7 +184,7 @@ const findShiftedPage = ({ page }: Visit) =>
 const isTooWide = (page: Page) =>
   page.evaluate(() => document.documentElement.scrollWidth > document.documentElement.clientWidth)
 
-test('the built CSS is right-to-left in Urdu, and left-to-right in English and Roman Urdu', async () => {
+test('rows that scroll sideways fade from right to left in Urdu, and from left to right in English and Roman Urdu', async () => {
   const fades = [ownerVisits[0]!, narrowVisits[0]!, narrowVisits[1]!].map(async (visit) => {
     await open(visit, '/hisaab')
     return visit.page

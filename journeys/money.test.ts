@@ -4,7 +4,7 @@ import { openPage, signIn, signUp, startingWith, startServer, type Visit } from 
 
 const customer = 'Usman Ghani'
 
-test('after a day of payments, lending and expenses, khata and cash figures agree on all screens, phone and desk', async () => {
+test('after payments, lending and expenses, the khata and cash screens show the same figures on phone and desk', async () => {
   const server = await startServer()
   const phone = await openPage(server, { language: 'ur', width: 390 })
   const { page, say } = phone

@@ -51,7 +51,7 @@ test('a double tap on an item in the picker does not also press the sell button 
   expect(await api('/sales')).toEqual([])
 })
 
-test('on a phone, a double tap on "Save" scrolls to the missing customer, but selects no customer', async () => {
+test('on a phone, a double tap on "Save" does not select a customer from the list that scrolls into its place', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 360 })
   const { page, server, say } = visit
   const { api, write, press, tap } = await createShop(visit)
@@ -139,7 +139,7 @@ test('on a small phone, the field for the owner’s PIN and its button are both 
   )
 })
 
-test('on a small phone, a user whose bill edit is outdated sees the message and can open the new bill', async () => {
+test('on a small phone, a user who saves an edit of an outdated bill sees the button that opens the new bill', async () => {
   const visit = await openPage(await startServer(), { language: 'en', width: 360 })
   const { page, server, say } = visit
   const { api, tap, write } = await createShop(visit)

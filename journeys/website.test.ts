@@ -18,7 +18,7 @@ test.each([
   { language: 'roman', width: 390 },
   { language: 'en', width: 1440 },
 ] as const)(
-  'the website has no missing images, layout shifts or overflow, and loads no video ($language, $width)',
+  'the website has no missing images, layout shifts or overflow, and does not preload its video ($language, $width)',
   async (look) => {
     const { page } = await openPage(server, { ...look, path: '/' })
     const asked: string[] = []

@@ -31,7 +31,7 @@ import { createUploadForm, newPhoneNumber, signInProvider, type TestUser, testAp
 import { traces } from './testing/traces.ts'
 import { travelTo } from './testing/worked-example.ts'
 
-test('for every route that writes, it is listed where the owner can see the write', async () => {
+test('every route that writes has an entry in traces.ts, which says where the owner can see the write', async () => {
   const { environment } = await testApp()
   const writes = listEndpoints(environment, createFileStore('')).flatMap(({ method, path }) =>
     method === 'GET' ? [] : `${method} ${path}`,
@@ -631,7 +631,7 @@ test('the security list shows a loss if an edit makes the shop pay more, and nam
   ])
 })
 
-test('goods returned to a seller without a refund are reported if it was his first bill as a dealer', async () => {
+test('the security list shows goods returned to a dealer without a refund only if they came with his first bill', async () => {
   const { owner, salesman, ali } = await openShop()
   const sendBack = async () => {
     const { id, lines } = await buy(salesman, {

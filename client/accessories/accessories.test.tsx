@@ -51,7 +51,7 @@ test.each([
   { mode: 'sell', allowOutOfStock: true, picks: 1 },
   { mode: 'buy', allowOutOfStock: false, picks: 1 },
 ] as const)(
-  'an out-of-stock item is picked $picks times to $mode (out of stock allowed: $allowOutOfStock)',
+  'a tap on an out-of-stock item picks the item $picks times to $mode (out of stock allowed: $allowOutOfStock)',
   async ({ picks, ...picker }) => {
     mockServer({ 'GET /accessories': [aRecord(ItemRow, { name: 'Cable', qty: 0 })] })
     const onPick = vi.fn()

@@ -80,7 +80,7 @@ test('a new password is set for the user who requested it, even if the search hi
   )
 })
 
-test('the shop in the URL opens once, and the user stays in his own shop if entering that shop is refused', async () => {
+test('the shop in the URL doesn’t reopen after it is closed, and the user stays in his own shop if entering it is refused', async () => {
   mockServer({ 'GET /admin/shops': [madina], 'GET /me': refusal(403, 'forbidden') })
   await openScreen(<AdminPage />, 'owner', '/control?shop=madina')
   await tap(button('Open this shop'))

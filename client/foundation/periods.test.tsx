@@ -72,7 +72,7 @@ test('the date fields are shown for a custom period, until the user chooses a na
   expect(screen.queryByLabelText('from')).toBeNull()
 })
 
-test('a typed date outside the limits is applied only after a pause in typing', () => {
+test('a typed date outside the limits is corrected only after a pause in typing', () => {
   const { type, period } = open({ from: '2025-05-10', to: '2025-05-19' })
   // While the user types the 15th, the field briefly contains the 1st.
   type('to', '2025-05-01')

@@ -168,7 +168,7 @@ const choosePhoto = () =>
       }),
   )
 
-test('a photo of an identity card fills only empty fields, and is added to the notes only once', async () => {
+test('a photo of an identity card fills only empty fields, and its details are added to the notes only once', async () => {
   mockPictures()
   const card = {
     cnic: '35202-1234567-1',

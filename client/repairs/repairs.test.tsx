@@ -103,7 +103,7 @@ test.each([
   { books: { qty: 0, fitted: 1 }, isAsked: true },
   { books: { qty: 1, fitted: 1 }, isAsked: false },
 ])(
-  'returning the shop’s own phone from repair asks for the purchase of a part missing from stock: $isAsked',
+  'returning the shop’s own phone from repair asks for a part’s purchase only if the part isn’t in stock: $isAsked',
   async ({ books, isAsked }) => {
     const parts = [{ description: 'Battery', accessory_id: 'battery', qty: 1, unit_price: 900 }]
     const items = [
@@ -385,7 +385,7 @@ test('a repair without an advance is marked as failed with one tap', async () =>
   ])
 })
 
-test('if the answer to "Could not fix" is lost, the shop’s debt stays the advance minus the customer’s debt', async () => {
+test('if the answer to "Could not fix" is lost, the dialog still shows the advance minus the customer’s debt', async () => {
   let isSaved = false
   await openJob(
     {},
@@ -557,7 +557,7 @@ test.each([
   },
   { kept: '{"size":"a4","fields":["lock","no"]}', asks: 'copies=1&fields=no,imei&size=a4' },
 ])(
-  'the sticker options start from the stored value $kept, and are stored even if printing fails',
+  'the sticker options start from the valid part of the stored value $kept, and are stored even if printing fails',
   async ({ kept, asks }) => {
     vi.spyOn(window, 'open').mockReturnValue(null)
     localStorage.setItem('veltora.repairStickerPrefs', kept)

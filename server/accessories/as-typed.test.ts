@@ -41,7 +41,7 @@ async function startWithCables(opening_qty: number, opening_cost: number, valuat
 test.each<{
   rule: string
   opening: [qty: number, cost: number]
-  deeds: ([kind: 'sale' | 'purchase', bill: string, lines: Lines | null] | 'value them otherwise')[]
+  deeds: ([kind: 'sale' | 'purchase', bill: string, lines: Lines | null] | 'change valuation')[]
   avg: { stock: number; profit: number }
   fifo: { stock: number; profit: number }
 }>([
@@ -59,7 +59,7 @@ test.each<{
     fifo: { stock: 8850, profit: 2250 },
   },
   {
-    rule: 'a third one is deleted between the two edits',
+    rule: 'two purchases are edited, and another one is deleted in between',
     opening: [30, 150],
     deeds: [
       ['purchase', 'P', [[20, 1600]]],
@@ -74,7 +74,7 @@ test.each<{
     fifo: { stock: 8850, profit: 2250 },
   },
   {
-    rule: 'a purchase that has the item on two lines is edited twice',
+    rule: 'a purchase with two lines of the same item is edited twice',
     opening: [10, 150],
     deeds: [
       [
@@ -107,7 +107,7 @@ test.each<{
     fifo: { stock: 6270, profit: 750 },
   },
   {
-    rule: 'what has the item on two lines is deleted',
+    rule: 'a purchase and a sale with two lines of the same item are deleted',
     opening: [10, 150],
     deeds: [
       [
@@ -134,7 +134,7 @@ test.each<{
     fifo: { stock: 750, profit: 750 },
   },
   {
-    rule: 'a sale is edited after dearer pieces came',
+    rule: 'a sale is edited after a purchase at a higher cost',
     opening: [10, 100],
     deeds: [
       ['sale', 'S', [[5, 300]]],
@@ -145,7 +145,7 @@ test.each<{
     fifo: { stock: 2500, profit: 1000 },
   },
   {
-    rule: 'a sale is deleted, and others were made since',
+    rule: 'a sale is deleted after a later sale',
     opening: [10, 100],
     deeds: [
       ['sale', 'S', [[5, 300]]],
@@ -157,12 +157,12 @@ test.each<{
     fifo: { stock: 2000, profit: 2000 },
   },
   {
-    rule: 'a sale is edited after the shop has begun to value its items otherwise',
+    rule: 'a sale is edited after the shop has changed its valuation method',
     opening: [10, 100],
     deeds: [
       ['purchase', 'P', [[10, 200]]],
       ['sale', 'S', [[5, 300]]],
-      'value them otherwise',
+      'change valuation',
       ['sale', 'S', [[5, 300]]],
     ],
     avg: { stock: 2250, profit: 750 },
@@ -175,7 +175,7 @@ test.each<{
       const { shop, choose, write, remove } = await startWithCables(...opening, valuation)
       const bills: Record<string, string> = {}
       for (const deed of deeds) {
-        if (deed === 'value them otherwise') {
+        if (deed === 'change valuation') {
           await choose({ valuation: valuation === 'avg' ? 'fifo' : 'avg' })
           continue
         }

@@ -104,7 +104,7 @@ test.each([
   { now: 'less', qty: 8, listed: [{ qty: 2 }] },
   { now: 'nothing', qty: 0, listed: [{ qty: 10 }] },
 ])(
-  'a deleted item is listed again if an edit of its sale leaves pieces in stock (now sold: $now)',
+  'a deleted item is listed again only if an edit of its sale leaves pieces in stock (now sold: $now)',
   async (edit) => {
     const { id, owner } = await startShop()
     const item = await enterItem(owner)

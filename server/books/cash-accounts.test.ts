@@ -15,7 +15,7 @@ test.each([
     name: 'Cheques not yet cleared',
   },
 ])(
-  'a payment by $method.method $method.bank is booked to the account $name',
+  'a payment is booked to the account $name (method: $method.method, bank: $method.bank)',
   async ({ method, kind, name }) => {
     const { id, owner } = await startShop()
     const open = (account: object) => expectOk<CashAccount>(owner.post('/ledger/accounts', account))

@@ -358,17 +358,20 @@ test.each([
   { file: 'a list of people as stock', bytes: () => utf16, code: 'bulk_columns_missing' },
   { file: 'an empty file', bytes: () => Buffer.alloc(0), code: 'empty_file' },
   { file: 'a file with only headings', bytes: () => phones(), code: 'bulk_empty' },
-])('importing $file is rejected with its own error code, while sales continue', async ({ bytes, code }) => {
-  const shop = await startShop()
-  const file = await bytes()
-  const phones = await Promise.all(Array.from({ length: 8 }, () => enterPhone(shop.owner)))
-  const [refused, ...sales] = await Promise.all([
-    uploadSheet(shop, 'import/stock', file),
-    ...phones.map((phone) => sell(shop.owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })),
-  ])
-  expect(refused.code).toBe(code)
-  expect(sales).toHaveLength(8)
-})
+])(
+  'importing $file is rejected with a specific error code, while sales continue',
+  async ({ bytes, code }) => {
+    const shop = await startShop()
+    const file = await bytes()
+    const phones = await Promise.all(Array.from({ length: 8 }, () => enterPhone(shop.owner)))
+    const [refused, ...sales] = await Promise.all([
+      uploadSheet(shop, 'import/stock', file),
+      ...phones.map((phone) => sell(shop.owner, { devices: [unitLine(phone, 45_000)], paid: 45_000 })),
+    ])
+    expect(refused.code).toBe(code)
+    expect(sales).toHaveLength(8)
+  },
+)
 
 /** Fakes the clock, so that every step of an import takes long enough to become a chunk of its own. */
 function bookEachStepAlone() {

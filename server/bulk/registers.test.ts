@@ -137,7 +137,7 @@ test('importing a sheet of expenses again skips the booked rows, even if one was
   expect(await check()).toMatchObject({ skip: 0, error: 0 })
 })
 
-test('a sheet of expenses without dates that is uploaded again the next day warns about the booked rows', async () => {
+test('the preview warns about booked rows if a sheet of expenses without dates is uploaded again the next day', async () => {
   await travelTo('2026-01-05')
   const shop = await startShop()
   const lines = ['category,amount', 'Shop rent,15000', 'Tea and food,149.50']

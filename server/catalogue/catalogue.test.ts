@@ -81,7 +81,7 @@ test("a salesman can't rename a brand, and the owner can't change built-in names
   expect((await owner.delete(`/catalogue/storages/${size.id}`)).status).toBe(204)
 })
 
-test("an update of the built-in catalogue keeps the shop's own models, and hides removed models from new entries", async () => {
+test("an update of the built-in catalogue keeps the shop's own models, and no longer offers removed models", async () => {
   const { database } = await testApp()
   const { id: shop, owner } = await startShop()
   const change = (query: ReturnType<typeof sql>) => database.transaction((tx) => tx.run(query))

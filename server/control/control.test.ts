@@ -36,7 +36,7 @@ const listLog = async (shop: string) =>
   })
 
 // This test must be the first: the others add a provider to the database.
-test('a shop request is refused if there is no provider, saved once if it is repeated, and rate-limited', async () => {
+test('a request for a new shop is refused if there is no provider, saved once if it is repeated, and rate-limited', async () => {
   const { phone } = (await (await startShop()).owner.get('/me')).body.user
   expect((await sendRequest('/auth/forgot', { phone })).code).toBe('password_is_set_on_server')
   const form = { name: 'Rashid', shop_name: 'Madina Mobiles', phone: newPhoneNumber() }
@@ -122,7 +122,7 @@ test('invalid requests of the provider are rejected and change nothing', async (
   expect([(await asOwner('/me')).status, (await stranger.owner.get('/me')).status]).toEqual([200, 200])
 })
 
-test('a new branch belongs to the same customer, and an empty list of trade lines is kept as a choice', async () => {
+test('a new branch belongs to the same customer, and an empty list of trade lines does not mean all trade lines', async () => {
   const { provider, shop, asOwner, at } = await openCustomer({ modules: [] })
   expect(shop).toMatchObject({ name: 'Madina  Mobiles', modules: [], modules_custom: true })
   const { body: grown } = await provider.post(`${at}/branches`, { name: 'Gulgasht branch', city: null })

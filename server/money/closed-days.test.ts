@@ -180,7 +180,7 @@ test.each([
   },
 )
 
-test('money stays on its original day if its record is dated onto a closed day and then onto other days', async () => {
+test('money stays on its original day if its record’s date is changed to a closed day and then to other days', async () => {
   await travelTo(exampleDays[0])
   const { id, owner } = await startShop()
   const ali = await addParty(owner)

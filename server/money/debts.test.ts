@@ -295,24 +295,27 @@ test.each([
     open: [0, 4_400],
     withReturn: [0, 2_400],
   },
-])('undoing a return restores the unpaid amounts if its credit was paid out $story', async (example) => {
-  const { cashFirst, open, withReturn } = example
-  for (const [type, back] of bothWays) {
-    const ali = await addPerson()
-    const returned = await addDocument(shop, type, ali.id, 0)
-    const addOther = () => addDocument(shop, type, ali.id, 5_000)
-    const before = cashFirst ? undefined : await addOther()
-    await returned.change(-600)
-    await ali.pay(back, 600)
-    const other = before ?? (await addOther())
-    const both = () => Promise.all([returned.open(), other.open()])
-    expect(await both()).toEqual(open)
-    await returned.change(-2_000)
-    expect(await both()).toEqual(withReturn)
-    await returned.change(2_000)
-    expect(await both()).toEqual(open)
-  }
-})
+])(
+  'undoing a return restores the unpaid amounts if the credit of an earlier return was paid out $story',
+  async (example) => {
+    const { cashFirst, open, withReturn } = example
+    for (const [type, back] of bothWays) {
+      const ali = await addPerson()
+      const returned = await addDocument(shop, type, ali.id, 0)
+      const addOther = () => addDocument(shop, type, ali.id, 5_000)
+      const before = cashFirst ? undefined : await addOther()
+      await returned.change(-600)
+      await ali.pay(back, 600)
+      const other = before ?? (await addOther())
+      const both = () => Promise.all([returned.open(), other.open()])
+      expect(await both()).toEqual(open)
+      await returned.change(-2_000)
+      expect(await both()).toEqual(withReturn)
+      await returned.change(2_000)
+      expect(await both()).toEqual(open)
+    }
+  },
+)
 
 test.each([{ typed: 35_000 }, { typed: 350 }])(
   'a payment corrected from $typed to 3,500 pays what is due now, then a bill that is due later',
@@ -367,7 +370,7 @@ test('a payment for a chosen repair pays that repair, not an older one', async (
   expect(await Promise.all(repairs.map((repair) => repair.open()))).toEqual([500, 0])
 })
 
-test('a payment without a chosen bill pays the open repair, not the phone, after its amount is raised', async () => {
+test('a payment meant for no bill pays the open repair, not the phone, after its amount is raised', async () => {
   const ali = await addPerson()
   const phone = await addDocument(shop, 'invoice', ali.id, 40_000)
   const repair = await addDocument(shop, 'repair', ali.id, 5_000)
@@ -405,7 +408,7 @@ test('"Adjust" does not cause a reminder for a phone that is due later', async (
   expect([await returned.open(), await purchase.open(), await phone.open()]).toEqual([0, 0, 28_000])
 })
 
-test('if a payment is raised above the repair it pays, the rest does not pay a phone that is due later', async () => {
+test('if a payment meant for no bill is raised above the repair it pays, the rest does not pay a phone that is due later', async () => {
   const ali = await addPerson()
   const phone = await addDocument(shop, 'invoice', ali.id, 40_000, addDays(shopDay(new Date()), 9))
   const repair = await addDocument(shop, 'repair', ali.id, 5_000)

@@ -758,7 +758,7 @@ test('work on one repair changes nothing on the repairs of another customer at a
   await checkBooks(id)
 })
 
-test('an overpaid repair is owed to the customer only after his other debts are deducted', async () => {
+test('the credit from an overpaid repair is reduced by the other debts of the customer', async () => {
   const { createRepair, pay, zain } = await startRepairShop()
   await pay(zain, 'out', 300)
   const job = await createRepair({ advance: 2_000 })

@@ -14,7 +14,7 @@ import type { TestUser } from '../testing/shop.ts'
 import { movementSigns } from './figures/khatas.ts'
 import { dayBefore, lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
 
-test('after a random history, all reports and exports match the figures calculated from the documents', {
+test('after a random history, reports and exports match the figures calculated from the documents', {
   timeout: 300_000,
 }, async () => {
   const { branches, days } = await simulateHistory({ seed: 2, days: 9, deedsPerDay: 45, eachEvening: payTax })

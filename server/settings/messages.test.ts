@@ -410,7 +410,7 @@ test('a reminder is sent when a khata has been unpaid for the set number of days
   expect(gateway.texts[0]).toEqual({ phone: '923214445556', text: expect.stringContaining('Rs. 5,000') })
 })
 
-test('a customer gets at most one reminder a day for all his due loans, installments and udhaar', async () => {
+test('a customer gets one reminder for all his due len-den, installments and udhaar', async () => {
   const server = await startServer()
   const { owner } = await startShop()
   await travelTo('2025-03-01', '12:00')

@@ -128,7 +128,7 @@ test('the units of a bill are listed even after they were sold, but not for anot
   expect(await listOf((await startShop()).owner, sale)).toEqual([])
 })
 
-test('sellers, buyers, box items and histories of phones on the same bill are not mixed up', async () => {
+test('sellers, buyers, box items and histories of several phones are not mixed up', async () => {
   const { id, owner, hire } = await startShop()
   const usman = await hire('salesman')
   const [hamza, madina, ali, sana] = [

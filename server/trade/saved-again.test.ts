@@ -99,7 +99,7 @@ test.each([
   { edit: 'lowered again', cost: 38_000, paid: 58_000, owed: 5000, left: 63_000 },
   { edit: 'changed to partly paid', cost: 40_000, paid: 50_000, owed: -10_000, left: 50_000 },
 ])(
-  'khata and cash match a purchase with a corrected price that is $edit',
+  'after a purchase with a corrected price is $edit, khata and cash match the purchase',
   async ({ cost, paid, owed, left }) => {
     for (const isReturned of [false, true]) {
       const { owner } = await startShop()
@@ -201,7 +201,7 @@ test('an edit of a sale logs the skipped ID check again only if the reason has c
   expect(await skips()).toBe(2)
 })
 
-test('a bill paid by a return’s credit stays paid after an unchanged edit, and no other bill gets the credit', async () => {
+test('a return’s credit still pays the same bill after an unchanged edit, and what an edit frees pays the next bill', async () => {
   const { id, owner } = await startShop()
   const party_id = (await addParty(owner)).id
   const sellFor = (unit_price: number, paid = 0) =>
@@ -337,7 +337,7 @@ test('changing a sale’s payment from Easypaisa to HBL moves the money to the b
   expect(accounts.filter(({ balance }) => balance)).toMatchObject([{ kind: 'bank', balance: 50_000 }])
 })
 
-test('editing a return keeps the bill paid that the return’s credit has paid, even if that bill is due later', async () => {
+test('after a return is edited, its credit still pays the same bill, even if that bill is due later', async () => {
   const { id, owner } = await startShop()
   const { id: party_id } = await addParty(owner)
   const misc = [{ description: 'Case', qty: 1, unit_price: 1000 }]

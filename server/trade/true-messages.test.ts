@@ -91,7 +91,7 @@ test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
     ({ owner, loan }) => expectOk(owner.patch(`/payments/${loan.id}/due-date`, { due_date: '2031-04-03' })),
   ],
 ])(
-  '%s cancels the reminder, whether the reminder is waiting, being sent or about to be retried',
+  '%s cancels a waiting reminder, and prevents the retry of a reminder that is being sent',
   async (_, path, settle) => {
     const waitingDebtor = await startWithDebtor(path)
     expect(await waiting(waitingDebtor.owner)).toHaveLength(1)

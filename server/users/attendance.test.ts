@@ -56,7 +56,7 @@ test('a check-out after midnight counts for the previous day, and a forgotten on
   ])
 })
 
-test("the owner marks days by hand, and the summary counts only a user's days up to today", async () => {
+test('the owner can mark attendance by hand, and the summary counts only days from when a user was added until today', async () => {
   const { owner, salesman, check, days } = await start()
   await check('in')
   await travelTo('2025-03-03', '14:00')

@@ -179,7 +179,7 @@ test.each([
   },
 )
 
-test('two different changes of a record are sent in order, each with its own idempotency key', async () => {
+test('a change of a record that is made twice is sent once, and the next change gets its own idempotency key', async () => {
   const { requests, answer } = serveSlowly()
   const { result } = renderHook(() => useShopMutation('PATCH', () => `/api/v1/staff/${String('zain')}`), {
     wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
@@ -196,7 +196,7 @@ test('two different changes of a record are sent in order, each with its own ide
   expect(new Set(requests.map(keyOf)).size).toBe(2)
 })
 
-test('an entry typed again before the reloaded list shows the first one is treated as a duplicate', async () => {
+test('an entry that is typed again is treated as a duplicate until the reloaded list shows the first entry', async () => {
   const listAnswers: (() => void)[] = []
   const requests = mockServer({
     'GET /expenses': () => new Promise((resolve) => listAnswers.push(() => resolve([]))),
@@ -342,7 +342,7 @@ test('the corrected version of a refused entry is stored on the device before it
   expect(useOutbox.getState().queue).toMatchObject([{ body: tea(600), error: 'English day_closed' }])
 })
 
-test('a refused entry leaves the waiting list if the server has saved it, and can then be sent as a new entry', async () => {
+test('a refused entry leaves the waiting list if a later try was saved, and the user can then send another entry', async () => {
   const answers = [refusal(500), refusal(409, 'key_reused', { no: 'EXP-7' })]
   const requests = mockServer({}, () => answers.shift())
   const { put } = useOutbox.getState()
@@ -395,7 +395,7 @@ test('a failed return whose form was closed shows a notice, and typing it again 
   screen.getByText('Not saved: Return. English day_closed')
 })
 
-test('a write that isn’t listed as a new record gets a new idempotency key when it is typed again', async () => {
+test('a retyped write gets a new idempotency key if it can’t wait on the device and isn’t in the list of new records', async () => {
   const requests = mockServer({}, () => refusal(500))
   const unansweredForm = openForm({})
   await unansweredForm.save(tea(500))

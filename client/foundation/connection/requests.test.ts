@@ -167,7 +167,7 @@ test('a request retried after a token refresh keeps its original branch and idem
   expect(repeated.headers['X-Device-Key']!.length).toBeGreaterThanOrEqual(20)
 })
 
-test('the app counts as offline if the server doesn’t answer, and as online after any answer, even an error', async () => {
+test('the app counts as offline if no answer or only a Wi-Fi login page arrives, and as online after any other answer', async () => {
   mockServer({}, dropConnection)
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 0, code: 'offline' })
   expect(isOnline()).toBe(false)
@@ -231,7 +231,7 @@ test.each([
   { request: 'read', line: 'answers nobody', parts: 0, seconds: 9, error: 'offline' },
   { request: 'write', line: 'answers only others', parts: 0, seconds: 30, error: 'standstill' },
   { request: 'write', line: 'answers nobody', parts: 0, seconds: 9, error: 'offline' },
-])('a $request over a connection that $line ends after $seconds seconds', async (row) => {
+])('a $request ends after $seconds seconds if the server $line', async (row) => {
   const { request, parts, seconds, error } = row
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

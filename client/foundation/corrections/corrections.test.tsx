@@ -82,7 +82,7 @@ test('phones that were sold on the same bill are merged into one blocker', () =>
   expect(texts[0]).toMatch(/^A15 \(1\) was sold on .* \(and 1 more\)$/)
 })
 
-test('a phone on amanat must be taken back before its return, but its loan cancelled before a deletion', () => {
+test('the blocker for a phone on amanat says to take the phone back, but for a deletion, to cancel its loan', () => {
   const lent: DeleteBlocker = { code: 'on_loan', phone: 'Galaxy A54', who: 'Ali' }
   expect(blockerText(lent)).toContain('Take it back first.')
   expect(blockerText(lent, ['undo'])).toContain('Cancel that loan first')

@@ -19,6 +19,6 @@ test.each([
   { rule: 'in the white space at its bottom', runs: [20, 70, 10], end: 92 },
   { rule: 'above lines that are close together', runs: [60, 2, 2, 30, 2, 4], end: 52 },
   { rule: 'at its full height if a photo is tall', runs: [30, 70], end: 100 },
-])('a page ends $rule', ({ runs, end }) => {
+])('a PDF page ends $rule', ({ runs, end }) => {
   expect(findPageBreak(page(...runs))).toBe(end)
 })

@@ -275,7 +275,7 @@ describe('the phone field', () => {
     expect([field().value, code()]).toEqual([shown, dial])
   })
 
-  test('keeps the digits when the country changes, and distinguishes Canada from the United States', () => {
+  test('cuts the number to the length of the chosen country, and distinguishes Canada from the United States', () => {
     render(<PhoneForm from="03001234567" />)
     choose('AE')
     expect(recordValue).toHaveBeenLastCalledWith('+971300123456')
@@ -292,7 +292,7 @@ describe('the phone field', () => {
     expect([field().value, code()]).toEqual(['7911123456', '+44'])
   })
 
-  test('shows a validation error only after it has lost the focus, and none while it is empty', () => {
+  test('shows a validation error for a number that is too short or too long, but none while it is empty', () => {
     render(<PhoneForm />)
     const message = () => screen.queryByText(/Enter a 10-digit/)
     fireEvent.blur(field())

@@ -162,7 +162,7 @@ test('a sign-up needs a new code if the phone number changes or its confirmation
   expect(codesTo()).toEqual(['03001234567', '03007654321', '03007654321'])
 })
 
-test('if no code can be sent, the user can ask the owner for a new password, once until he reopens the dialog', async () => {
+test('if no code can be sent, the user can ask the owner for a new password, but not twice in the same dialog', async () => {
   const requests = mockServer({
     'POST /auth/otp/send': { delivery: 'none' },
     'POST /auth/forgot': { to: 'owner' },

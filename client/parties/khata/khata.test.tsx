@@ -161,7 +161,7 @@ test('if the server sends reminders itself, "Send to all" sends it the selected 
   expect(screen.queryByRole('link')).toBeNull()
 })
 
-test('an empty khata list says "Nobody owes you right now", and with a filter "Nothing found"', async () => {
+test('an empty reminder list says "Nobody owes you right now", and with a filter "Nothing found"', async () => {
   mockServer({ 'GET /notifications/reminders': [] })
   await openScreen(<RemindersPage />)
   screen.getByText('Nobody owes you right now')

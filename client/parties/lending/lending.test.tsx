@@ -131,7 +131,7 @@ test.each([
   },
 )
 
-test('cancelling a len-den entry with the wrong direction opens the form for the opposite one with its amount', async () => {
+test('cancelling a len-den entry with the wrong direction opens a form for the opposite direction with the same amount', async () => {
   summary = {
     ...nothing,
     entries: [entry('0', { status: 'voided', open: 0 }), entry('1', { direction: 'in' })],

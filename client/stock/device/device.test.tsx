@@ -341,7 +341,7 @@ test.each<[Partial<Device>, boolean]>([
   expect(document.body.textContent!.includes('Kept apart in stock')).toBe(isSaid)
 })
 
-test('the parts of a dismantled phone are sent in the order in which they were ticked', async () => {
+test('taking a phone apart sends only the parts that are still ticked', async () => {
   const listSentBodies = await openPage({ unit: { lock_type: 'google' } })
   await tap(button('Use for parts'))
   for (const part of ['Screen / LCD', 'Camera', 'Battery', 'Camera', 'Take it apart']) await tap(button(part))

@@ -103,7 +103,7 @@ test('the table has no column that is empty in every row', () => {
   ])
 })
 
-test('in every sort order, units whose name matches the search come first', () => {
+test('sorted by newest or oldest, units whose name matches the search come first', () => {
   const unit = (id: string, words: string, first_seen_at: string) =>
     aRecord(Device, { id, words, first_seen_at })
   const units = [

@@ -114,7 +114,7 @@ test.each<{ hint: Partial<PriceHint>; lines: string[] }>([
   expect(screen.queryByText(/^Use /)).toBeNull()
 })
 
-test('a rejected PTA answer keeps the sheet open with its error, and is sent with the selected check method', async () => {
+test('a PTA check is sent with the selected method, and if it is rejected, the sheet stays open with the error', async () => {
   const requests = mockServer({ 'POST /devices/:id/pta-check': refusal(422, 'pta_needs_imei') })
   const onClose = vi.fn()
   await openScreen(<PtaCheckSheet open imei="356938035643809" deviceId="unit" onClose={onClose} />)

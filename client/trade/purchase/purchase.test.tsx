@@ -230,7 +230,7 @@ describe('the purchase wizard', () => {
     expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
-  test('says that the ID check stays open if the device goes offline', async () => {
+  test('says that a skipped ID check stays open if the device goes offline', async () => {
     mockServer()
     presetDrafts('purchase.', aDraft({ step: 1, kind: 'walk_in', skipCheck: true }))
     await open('/purchase/new?step=2')

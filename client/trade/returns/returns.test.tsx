@@ -334,7 +334,7 @@ test('a manager must give a reason to correct a saved return', async () => {
   expect(body.sale.item_condition).toBeUndefined()
 })
 
-test('a shop that sells only accessories finds an old sale by its customer’s name', async () => {
+test('a shop that sells only accessories can search for sold items on the return page', async () => {
   mockServer({
     'GET /returns/sold': ({ query }) =>
       query.q ? [aRecord(SoldGoods, { bill_id: 'old', title: 'Cover' })] : [],

@@ -70,7 +70,7 @@ const underpricedPhone = { ...saleLineOf(aUnit()), price: '44000' }
 const underpricedCable = { key: 'c', description: 'Cable', qty: '2', unit_price: '200', min_price: 250 }
 const lookupAnswer = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
 
-test('a typed line can be replaced with the item in stock that has the same name', async () => {
+test('a typed line can be replaced with a matching item that is in stock', async () => {
   mockServer({
     'GET /accessories': [aRecord(ItemRow, cable), aRecord(ItemRow, { id: 'gone', name: 'Old cable' })],
     'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, qty: 2 }),
@@ -382,7 +382,7 @@ test.each([
   },
 )
 
-test('cash that doesn’t cover the bill is booked as paid, and the remaining amount as udhaar', async () => {
+test('a tap on "Udhaar" books cash that doesn’t cover the bill as a partial payment', async () => {
   const requests = mockServer({ 'POST /sales': aRecord(SavedSale, {}) })
   await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
   typeText(screen.getByLabelText(/^Cash given/), '20000')
@@ -410,7 +410,7 @@ test('a taxed sale needs a tax rate, and a cleared rate returns to the shop’s 
   expect(rate.value).toBe('5')
 })
 
-test('several phones can be added together, and identical phones get one price', async () => {
+test('several phones can be added together, and one price can be set for all identical phones', async () => {
   const shelf = [
     aUnit(),
     aUnit({ id: 'b', imei1: '2' }),
@@ -869,15 +869,18 @@ test.each([
 test.each([
   [-14_000, /Balance 14,000 · I have to give/],
   [-0.18, /^((?!Balance).)*$/],
-])('after a sale, a khata balance of %s is shown without a minus sign', async (party_balance_after, text) => {
-  mockServer({ 'POST /sales': aRecord(SavedSale, { total: 200, party_balance_after }) })
-  await openWith({ misc: [glass], party: aParty() })
-  await tap(button('Complete sale'))
-  const { parentElement } = await screen.findByText('Sale complete')
-  expect(parentElement!.textContent).toMatch(text)
-})
+])(
+  'after a sale, a khata balance of %s is shown without a minus sign, or hidden if it is less than a rupee',
+  async (party_balance_after, text) => {
+    mockServer({ 'POST /sales': aRecord(SavedSale, { total: 200, party_balance_after }) })
+    await openWith({ misc: [glass], party: aParty() })
+    await tap(button('Complete sale'))
+    const { parentElement } = await screen.findByText('Sale complete')
+    expect(parentElement!.textContent).toMatch(text)
+  },
+)
 
-test('if the monthly amount leaves nothing for the last month, "Complete sale" focuses the field and its error', async () => {
+test('"Complete sale" focuses the monthly amount and its error if the installments leave nothing for the last month', async () => {
   mockServer()
   const inst = { ...newSaleDraft().inst, on: true, monthly: '9000' }
   await openWith({ lines: [saleLineOf(aUnit())], party: aParty(), paidNow: '0', inst })

@@ -5,7 +5,7 @@ import { waitForOtherServerStarts } from './migrations.ts'
 
 // The embedded database has no connection that could break.
 test.runIf(process.env.TEST_DATABASE_URL)(
-  'a transaction interrupted by a database restart is retried, and takes effect once',
+  'a transaction that loses its database connection is retried, and takes effect once',
   async () => {
     const { database } = await testApp()
     await database.transaction((tx) => tx.script('create table entry (no int)'))

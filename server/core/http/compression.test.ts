@@ -22,7 +22,7 @@ const askForPeople = (shop: string, token: string, accepts?: string) =>
   ask('/parties', shop, token, accepts && { 'accept-encoding': accepts })
 
 test.each(ways)(
-  'a long answer to a client that accepts $accepts is compressed as $packed',
+  'a long answer to a client that accepts $accepts has the encoding $packed',
   async ({ accepts, packed, unpack }) => {
     const { id, owner } = await startShop()
     const notes = 'پرانا گاہک '.repeat(100).trim()
@@ -54,7 +54,7 @@ test.each(ways)(
   },
 )
 
-test('a list cached by the browser is sent again only if it has changed, or if another user may see less of it', async () => {
+test('a list cached by the browser is sent again only if it has changed, or if a user with fewer rights requests it', async () => {
   const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const [item] = (

@@ -100,7 +100,7 @@ test('opening balance + money in − money out = closing balance, for each money
   ])
 })
 
-test('bills add up to the same total in every grouping, and a filter keeps the counts of its own options', async () => {
+test('bills add up to the same total in every grouping, and a filter still counts the bills of its unselected options', async () => {
   const { owner, fourthDay } = await tradeThreeDays()
   const sales = await read<AuditSales>(owner, 'sales')
   expect(sales.totals).toMatchObject({
@@ -238,7 +238,7 @@ test('goods returned to a supplier count on the day of the return, not on the da
     })
 })
 
-test('a returned sale is subtracted from the day and the user of the sale, whoever took the goods back', async () => {
+test('in the sales report, a return counts for the day and the user of the sale, whoever took the goods back', async () => {
   await travelTo(first)
   const { owner, hire } = await startShop()
   const [seller, taker] = [await hire('salesman'), await hire('manager')]
@@ -336,7 +336,7 @@ test('a remittance counts once, even if a part of it became an advance', async (
   ])
 })
 
-test('the audit export has the same figures as the screens, and both hide costs and profits from a salesman', async () => {
+test('the audit export matches the worked example, and hides costs and profits from a salesman, as the screens do', async () => {
   const { shop, owner, secondDay, thirdDay } = await startWorkedExample()
   const salesman = await shop.hire('salesman')
   const compareToday = async (day: string, open: string[], secrets: string[]) => {

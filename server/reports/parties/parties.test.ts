@@ -182,7 +182,7 @@ test('repairs, lab costs, return credits, old balances and len-den are listed as
   expect(await readOpenAmounts(owner, hina)).toEqual({ advance: -300 })
 })
 
-test("len-den set against a bill pays for its phone, and the bill can't be deleted before the len-den", async () => {
+test('len-den set against a bill counts as a payment for its phone, and prevents the bill from being deleted', async () => {
   const { owner } = await startShop()
   const ali = await addParty(owner)
   const lend = () => pay(owner, ali, 'in', 5_000, { purpose: 'lending' })

@@ -16,7 +16,7 @@ const moneyOf = (user: TestUser, { id }: { id: string }) =>
   expectOk<UnitMoney>(user.get(`/devices/${id}/money`))
 const unitOf = async (user: TestUser, imei1: string) => (await user.get(`/devices/imei/${imei1}`)).body.device
 
-test("each phone on a shared bill owes its share, and a payment for one phone lowers only that phone's debt", async () => {
+test("the debt of a bill is divided among its phones, and a payment for one phone lowers only that phone's debt", async () => {
   const { owner } = await startShop()
   const [dear, cheap] = [
     await enterPhone(owner),

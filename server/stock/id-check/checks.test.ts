@@ -210,7 +210,7 @@ test('an incomplete ID check does not block old stock, and cannot use parties or
     expect((await asked).status).toBe(404)
 })
 
-test('the declaration names the seller on the bill until an ID check adds details, and does not show the price', async () => {
+test('the seller’s declaration shows the details on the bill, then those of a saved ID check, but not the price', async () => {
   const { owner } = await startShop()
   const { check, imei1 } = await buyUsed(owner)
   const before = (await owner.get(`${check}/declaration`)).body

@@ -129,7 +129,7 @@ test('deleting a sale reverses all its profit, even if an edited purchase has th
   for (const { id } of [home, branch]) await checkBooks(id)
 })
 
-test('if the purchase of pieces in a branch is removed, the remaining pieces at home take the difference in cost', async () => {
+test('if pieces sent to a branch are removed from their purchase, the pieces at home take the difference in cost', async () => {
   const home = await startShop()
   const branch = await home.openBranch()
   await expectOk(home.owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))

@@ -273,7 +273,7 @@ test('a phone sold by a branch can be returned there only after its mistaken pur
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('a phone returned to its dealer stays returned after a branch has bought and sent it by mistake', async () => {
+test('a phone returned to its dealer is still marked as returned after a mistaken transfer from a branch is undone', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
   const back = { purchase_id: bought.id, line_ids: [bought.lines[0]!.id] }
   const { id: givenBack } = await expectOk<{ id: string }>(owner.post('/returns/purchase', back))
@@ -375,7 +375,7 @@ test('a missing or sold phone cannot return to stock while another branch that b
   for (const { id } of [shop, branch]) await checkBooks(id)
 })
 
-test('the sale of a phone can be deleted even if another branch has the same phone in stock', async () => {
+test('the sale of a phone can be deleted if another branch already had the same phone in stock before the sale', async () => {
   const { branch, owner, phone } = await stockedShops()
   await enterPhone(branch.owner, { imei1: phone.imei1 })
   const sale = await sell(owner, { devices: [unitLine(phone, 45_000)] })
@@ -553,7 +553,7 @@ test('undoing a transfer removes the item it created, and later pieces go to an 
   expect(await countOf()).toEqual([['Long cable', 13]])
 })
 
-test('an item on the bill of an open repair remains in the branch when its transfer is undone', async () => {
+test('the bill of an open repair can still be saved after the transfer that brought its spare part is undone', async () => {
   const { shop, branch, owner, cable, send } = await stockedShops()
   const sent = await expectOk<{ id: string }>(send({ devices: [] }))
   const [there] = (await branch.owner.get('/accessories')).body

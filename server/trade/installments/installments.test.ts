@@ -167,7 +167,7 @@ test('an advance pays a customer’s installment plan, and the plan closes once 
   expect((await owner.get('/shop-audit/udhaar')).body.installments).toMatchObject({ open: 0, rows: [] })
 })
 
-test('a payment without a chosen bill pays the due installment first, then newer bills, then later installments', async () => {
+test('a payment without a chosen bill pays a due installment before newer bills, but later installments after them', async () => {
   const { shop, owner, sale, plan } = await sellOnPlan(addDays(shopDay(new Date()), -1))
   const { party_id } = sale
   const cover = await sell(owner, {
@@ -294,7 +294,7 @@ test('deleting the purchase that paid an installment plan reopens the plan, also
   await checkBooks(shop.id)
 })
 
-test('a due installment plan appears in lists, counts, receipts and reminders until the plan is cancelled', async () => {
+test('a due installment plan appears in lists, counts and receipts, and cancelling the plan withdraws its reminders', async () => {
   const { shop, owner, sale, path, plan, count } = await sellOnPlan()
   const queries = ['view=today', 'view=overdue', 'q=kashif', 'q=0300', `q=${sale.no}`, 'q=nobody']
   expect(await Promise.all(queries.map(count))).toEqual([1, 0, 1, 1, 1, 0])

@@ -133,7 +133,7 @@ test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, pai
 )
 
 test.each([1000, 1180])(
-  'if one of two lines with the same item is removed from a bill, the line for %d keeps its tax',
+  'if a bill has the same item with and without tax, the line for %d keeps its total when the other line is removed',
   async (total) => {
     const { owner, ali, cable } = await startStockedShop()
     const line = itemLine(cable, 1, 1000)

@@ -225,7 +225,7 @@ test('deleting a return keeps the seller’s earlier repayment for a corrected p
   await checkBooks(shop.id)
 })
 
-test('returning expensive pieces to the seller leaves the cost and price of older, cheaper pieces unchanged', async () => {
+test('returning expensive pieces to the seller restores the cost and price that the item had before their purchase', async () => {
   const { id, owner } = await startShop()
   const cable = await enterItem(owner, {
     ...{ opening_qty: 20, opening_cost: 100 },

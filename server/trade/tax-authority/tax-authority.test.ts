@@ -192,7 +192,7 @@ test('bills aren’t sent after an interrupted attempt, while filing is off, or 
   expect([(await stateOf(waiting)).status, received]).toEqual(['rejected', []])
 })
 
-test('the tax authority’s token is stored encrypted, and its test uses the address that files no bill', async () => {
+test('the tax authority’s token is stored encrypted, and the connection test only validates a bill', async () => {
   const { shop, database, received, ask, set } = await startFiling()
   const { body } = await set({ env: 'production' })
   const stored = await database.snapshot((tx) => tx.list(sql`select * from fbr_setting`))
