@@ -61,8 +61,6 @@ interface PartyBalance {
 }
 
 async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/khata'>) {
-  // Log this export: the file contains the phone number of everybody with a balance.
-  await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `udhaar-khata.${query.format}` })
   const paper = await createPaper(tx, asker, query)
   const parties = await listViaJson<PartyBalance>(
     tx,
@@ -70,6 +68,8 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
     select name, name_ur, phone, balance_paisa, last_entry_on
     from party where shop_id = ${asker.shop} and balance_paisa <> 0 order by balance_paisa desc, name`,
   )
+  // Log this export: the file contains the phone number of everybody with a balance.
+  await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `udhaar-khata.${query.format}` })
   const amountToGet = ({ balance_paisa }: PartyBalance) => (balance_paisa > 0 ? balance_paisa : null)
   const amountToGive = ({ balance_paisa }: PartyBalance) => (balance_paisa < 0 ? -balance_paisa : null)
   const [totalToGet, totalToGive] = [amountToGet, amountToGive].map((getAmount) =>

@@ -132,15 +132,15 @@ async function printRepairStickers(tx: Transaction, asker: Asker, query: Request
   const paper = await createPaper(tx, asker, query)
   const repairs = await listRepairDetails(tx, asker, query.ids)
   if (!repairs.length) throw new Refusal('not_found')
+  const labNotes = await tx.list<{ job_id: string; notes: string }>(sql`
+    select job_id, notes from lab_trip
+    where shop_id = ${asker.shop} and job_id = any(${query.ids}::uuid[]) and status = 'at_lab'`)
   await logStickers(
     tx,
     asker,
     query,
     repairs.map(({ no }) => no),
   )
-  const labNotes = await tx.list<{ job_id: string; notes: string }>(sql`
-    select job_id, notes from lab_trip
-    where shop_id = ${asker.shop} and job_id = any(${query.ids}::uuid[]) and status = 'at_lab'`)
 
   type Field = StickerField<RepairDetails>
   const createLabelledField = (

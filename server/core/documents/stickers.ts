@@ -65,7 +65,10 @@ export function printStickers<Row extends { id: string }>(
   })
 }
 
-/** Saves in the activity log who printed the stickers of these goods or repairs. A preview on the screen is no print. */
+/**
+ * Saves in the activity log who printed the stickers of these goods or repairs. A preview on the screen is no print. Call this
+ * after the last query: a read that starts again would log the same print twice.
+ */
 export async function logStickers(
   tx: Transaction,
   asker: Asker,

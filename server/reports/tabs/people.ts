@@ -13,13 +13,15 @@ import { isPartyListedSql } from '../../parties/parties.ts'
 /** A list of all people with whom the shop deals, including those whose balance is 0. */
 export const peopleList = defineRoutes((on) => {
   on.get('/exports/parties', { who: ownerOrManager }, async (tx, asker, query) => {
+    const paper = await createPaper(tx, asker, query)
+    const content = await peopleBlocks(tx, asker.shop)
     // Log the export, because the file contains everybody's phone number.
     await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `people.${query.format}` })
-    return exportReport(await createPaper(tx, asker, query), {
+    return exportReport(paper, {
       file: 'people',
       title: { en: 'People', ur: 'لوگ' },
       period: { as_of: asker.day },
-      content: await peopleBlocks(tx, asker.shop),
+      content,
     })
   })
 })

@@ -27,6 +27,7 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
   const paper = await createPaper(tx, asker, query)
   const units = await listUnitsForPaper(tx, asker, sql`id = any(${query.ids}::uuid[]) and ${isNotRemovedSql}`)
   refuseMissingRows(query.ids, units)
+  const { type: barcodeType } = await readBarcodeSettings(tx, asker.shop)
   await logStickers(
     tx,
     asker,
@@ -36,7 +37,6 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
     ),
   )
   const showsImei = query.fields?.includes('imei') ?? true
-  const { type: barcodeType } = await readBarcodeSettings(tx, asker.shop)
   return printStickers(
     paper,
     query,
@@ -104,6 +104,7 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
     select id, name, name_ur, variant, barcode, price_paisa, avg_cost_paisa
     from item where shop_id = ${asker.shop} and id = any(${query.ids}::uuid[])`)
   refuseMissingRows(query.ids, items)
+  const { type: barcodeType } = await readBarcodeSettings(tx, asker.shop)
   await logStickers(
     tx,
     asker,
@@ -112,7 +113,6 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
   )
   const formatItemName = ({ name, name_ur, variant }: Item) =>
     [paper.localize(bilingualName(name, name_ur)), variant].filter(Boolean).join('\n')
-  const { type: barcodeType } = await readBarcodeSettings(tx, asker.shop)
   return printStickers(
     paper,
     query,
