@@ -97,10 +97,10 @@ test('a form keeps its idempotency key until the entry is saved, even if the use
 })
 
 test.each([
-  { typed: 'the same', amount: 500, minutes: 5, isSame: true },
+  { typed: 'the same expense', amount: 500, minutes: 5, isSame: true },
   { typed: 'another amount', amount: 600, minutes: 5, isSame: false },
-  { typed: 'the same, much later,', amount: 500, minutes: 31, isSame: false },
-])('after a lost answer, $typed typed in a new form reuses the idempotency key: $isSame', async (again) => {
+  { typed: 'the same expense after 31 minutes', amount: 500, minutes: 31, isSame: false },
+])('after a lost answer, $typed in a new form reuses the idempotency key: $isSame', async (again) => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const requests = mockServer({}, () => refusal(500))
   const unansweredForm = openForm()
@@ -280,20 +280,21 @@ test('a form changed after a lost answer gets a new idempotency key only if the 
 })
 
 test.each([
-  { answer: () => refusal(422, 'day_closed'), error: 'English day_closed' },
-  { answer: () => refusal(500), error: null },
-  { answer: () => refusal(409, 'older_screen'), error: null },
+  { fails: 'is refused', answer: () => refusal(422, 'day_closed'), error: 'English day_closed' },
+  { fails: 'gets a server error', answer: () => refusal(500), error: null },
+  { fails: 'comes from an outdated page', answer: () => refusal(409, 'older_screen'), error: null },
 ])(
-  'a failed entry whose form was closed moves to the waiting list with the error: $error',
+  'if its form was closed, an entry that $fails moves to the waiting list with the error: $error',
   async ({ answer, error }) => {
     const answers: (() => void)[] = []
     mockServer({}, () => new Promise((resolve) => answers.push(() => resolve(answer()))))
     const form = openForm()
     const sent = form.send(tea(500)).catch(() => {})
     await vi.waitFor(() => expect(answers).toHaveLength(1))
-    expect(useOutbox.getState().queue, 'the waiting list is empty while the form is still sending').toEqual(
-      [],
-    )
+    expect(
+      useOutbox.getState().queue,
+      'the waiting list must be empty while the form is still sending',
+    ).toEqual([])
     form.close()
     answers[0]!()
     await act(() => sent)
@@ -395,7 +396,7 @@ test('a failed return whose form was closed shows a notice, and typing it again 
   screen.getByText('Not saved: Return. English day_closed')
 })
 
-test('a retyped write gets a new idempotency key if it can’t wait on the device and isn’t in the list of new records', async () => {
+test('a retyped write gets a new idempotency key if it can’t wait on the device and isn’t listed in savedRecords.ts', async () => {
   const requests = mockServer({}, () => refusal(500))
   const unansweredForm = openForm({})
   await unansweredForm.save(tea(500))
@@ -407,6 +408,8 @@ test('a retyped write gets a new idempotency key if it can’t wait on the devic
 test('an entry whose form is open when the answer arrives causes no separate error notice', async () => {
   mockServer({})
   await openForm().save(tea(500))
+  mockServer({}, () => refusal(422, 'day_closed'))
+  await openForm({}).save(tea(500))
   mockServer({}, dropConnection)
   await openForm().save(tea(500))
   cleanup()

@@ -190,28 +190,28 @@ test.each<{
   shops?: string[]
   /** The user who made the write. `null`: unknown. */
   maker?: string | null
-  goes: 'by itself' | 'when he says so' | 'not'
+  goes: 'automatically' | 'at his request' | 'never'
 }>([
-  { who: 'the author signs in to another shop', shops: ['second', 'shop'], goes: 'by itself' },
-  { who: 'the author has left the shop', shops: ['second'], goes: 'not' },
-  { who: 'another user signs in as a salesman', user: { id: 'ali', role: 'salesman' }, goes: 'not' },
+  { who: 'the author signs in to another shop', shops: ['second', 'shop'], goes: 'automatically' },
+  { who: 'the author has left the shop', shops: ['second'], goes: 'never' },
+  { who: 'another user signs in as a salesman', user: { id: 'ali', role: 'salesman' }, goes: 'never' },
   {
     who: 'another user signs in as a manager',
     user: { id: 'hamza', role: 'manager' },
-    goes: 'when he says so',
+    goes: 'at his request',
   },
-  { who: 'the owner of another shop signs in', user: { id: 'omar' }, shops: ['elsewhere'], goes: 'not' },
-  { who: 'an owner signs in, author unknown', maker: null, goes: 'when he says so' },
+  { who: 'the owner of another shop signs in', user: { id: 'omar' }, shops: ['elsewhere'], goes: 'never' },
+  { who: 'an owner signs in, author unknown', maker: null, goes: 'at his request' },
 ])('if $who, a queued write is sent: $goes', async ({ user, shops, maker = 'bilal', goes }) => {
   queueItem('a', 'shop', maker)
   signIn(user, shops)
   const { isOwnWrite, mayDelete } = permissionsFor(outbox().queue[0]!)
-  expect(mayDelete).toBe(isOwnWrite || goes !== 'not')
+  expect(mayDelete).toBe(isOwnWrite || goes !== 'never')
   const requests = mockServer()
   await flushOutbox(cache)
-  expect(requests).toHaveLength(goes === 'by itself' ? 1 : 0)
+  expect(requests).toHaveLength(goes === 'automatically' ? 1 : 0)
   await sendOutboxItem(cache, 'a')
-  expect(readStoredQueue()).toHaveLength(goes === 'not' ? 1 : 0)
+  expect(readStoredQueue()).toHaveLength(goes === 'never' ? 1 : 0)
   expect(requests.every(({ headers }) => headers['X-Shop-Id'] === 'shop')).toBe(true)
 })
 
@@ -424,7 +424,7 @@ test('an entry whose page was closed before the answer is sent by another page, 
   await open.flushOutbox(cache)
   expect(
     requests,
-    'nothing is sent in the first 30 seconds, because the other page may still be sending the entry',
+    'nothing may be sent in the first 30 seconds, because the other page may still be sending the entry',
   ).toEqual([])
   vi.setSystemTime(Date.now() + 31_000)
   await open.flushOutbox(cache)

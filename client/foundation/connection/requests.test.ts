@@ -220,18 +220,18 @@ test('a tab takes over new tokens and a sign-out from other tabs, but keeps its 
 })
 
 test.each([
-  { request: 'read', line: 'answers only others', parts: 0, seconds: 20, error: 'standstill' },
+  { request: 'read', server: 'answers only other requests', parts: 0, seconds: 20, error: 'standstill' },
   {
     request: 'read',
-    line: 'is slow, but brings something every ten seconds',
+    server: 'sends a part every ten seconds',
     parts: 6,
     seconds: 60,
     error: undefined,
   },
-  { request: 'read', line: 'answers nobody', parts: 0, seconds: 9, error: 'offline' },
-  { request: 'write', line: 'answers only others', parts: 0, seconds: 30, error: 'standstill' },
-  { request: 'write', line: 'answers nobody', parts: 0, seconds: 9, error: 'offline' },
-])('a $request ends after $seconds seconds if the server $line', async (row) => {
+  { request: 'read', server: 'answers no request', parts: 0, seconds: 9, error: 'offline' },
+  { request: 'write', server: 'answers only other requests', parts: 0, seconds: 30, error: 'standstill' },
+  { request: 'write', server: 'answers no request', parts: 0, seconds: 9, error: 'offline' },
+])('a $request ends after $seconds seconds if the server $server', async (row) => {
   const { request, parts, seconds, error } = row
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

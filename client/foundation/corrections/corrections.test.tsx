@@ -93,7 +93,7 @@ test('the blocker for one bill of an exchange names the button that deletes the 
   expect(blockerText(blocker, ['undo'])).toContain(currentTranslator()('del.deleteExchange'))
 })
 
-test('the return of a phone that was bought again points to its latest purchase', async () => {
+test('the blocker for returning a phone to its seller points to the latest purchase if it was bought again', async () => {
   const blockers: DeleteBlocker[] = [{ code: 'went_out_and_back', phone: 'Galaxy A54' }]
   await show(<ChangePreviewPanel pv={{ ok: false, kind: 'purchase', blockers }} />)
   expect(screen.getByTestId('pv-blocker-went_out_and_back').textContent).toContain(

@@ -161,6 +161,7 @@ describe('a sheet', () => {
     tapBeside()
     act(() => vi.advanceTimersByTime(2000))
     tapBeside()
+    screen.getByTestId('sheet-keep')
     act(() => vi.advanceTimersByTime(500))
     expect(screen.queryByTestId('sheet-keep')).toBeNull()
 

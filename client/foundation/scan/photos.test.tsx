@@ -98,10 +98,10 @@ test('a photo with two IMEIs asks the user which IMEI to use', async () => {
 })
 
 test.each([
-  { what: 'no picture', file: photo('broken') },
-  { what: 'only the IMEI that is filled in already', file: photo(first), exclude: first },
-  { what: 'nothing that the server can read either', file: photo(first), exclude: first, canRead: true },
-])('a photo with $what can be taken again', async ({ file, ...server }) => {
+  { problem: 'its file can’t be decoded', file: photo('broken') },
+  { problem: 'it shows only the other field’s IMEI', file: photo(first), exclude: first },
+  { problem: 'the server finds no other IMEI either', file: photo(first), exclude: first, canRead: true },
+])('a photo can be taken again if $problem', async ({ file, ...server }) => {
   await choosePhoto('form', file, server)
   const again = await screen.findByText('Take the photo again')
   const chooser = vi.spyOn(screen.getByTestId('scan-photo'), 'click')

@@ -83,7 +83,7 @@ test.each<{ role: Role; sees: string[] }>([
       '/more/settings',
     ],
   },
-])('the side panel’s shop section has the links for a $role', ({ role, sees }) => {
+])('the side panel’s shop section has the links for the $role', ({ role, sees }) => {
   signIn({ role })
   open()
   const links = within(screen.getByTestId('side-shop')).getAllByRole('link')

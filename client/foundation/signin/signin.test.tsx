@@ -38,7 +38,7 @@ const typePhone = (value: string) => fireEvent.change(phone()!, { target: { valu
 const isSignedIn = () => useSession.getState().accessToken !== null
 
 test.each([
-  { last: 'unknown', pin: false, asks: 'Login', number: '' },
+  { last: 'unknown', asks: 'Login', number: '' },
   { last: 'a user without a PIN', user: { ...bilal, has_pin: false }, asks: 'Login', number: '3001234567' },
   { last: 'a user with a PIN', user: bilal, asks: 'Enter your PIN', number: undefined },
 ])('if the last user was $last, the login page shows "$asks"', ({ user, asks, number }) => {

@@ -63,10 +63,8 @@ test.each([
   }).toEqual(buttonCounts)
   // Only the bank account gets this warning: a cheque account is negative until the paid-out cheques are cashed.
   expect(screen.getAllByText(/shows less than zero/)).toHaveLength(1)
-  expect(
-    screen.getByText('0112-0104567890'),
-    'the account number is shown, so that it can be read out to a payer',
-  ).toBeTruthy()
+  // The account number is shown, so that it can be read out to a payer.
+  screen.getByText('0112-0104567890')
   expect(screen.queryAllByText('Only the owner can set it.')).toHaveLength(role === 'owner' ? 0 : 1)
 })
 

@@ -59,7 +59,7 @@ test('an installment must be between Rs. 1 and the unpaid amount, and a salesman
   expect(screen.queryByText('Cancel this plan')).toBeNull()
   await tap(button('Take installment'))
   const amount = screen.getByDisplayValue('5,000')
-  for (const wrong of ['', '0', '20001']) {
+  for (const wrong of ['', '0', '0.5', '20001']) {
     typeText(amount, wrong)
     expect(button('Receive').disabled).toBe(true)
   }

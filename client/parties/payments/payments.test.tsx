@@ -206,13 +206,13 @@ describe('a payment', () => {
   )
 
   test.each([
-    { direction: 'in', balance: 12_500, advance: '37,500' },
-    { direction: 'in', balance: -3_000, advance: '50,000' },
-    { direction: 'out', balance: -20_000, advance: '30,000' },
-    { direction: 'out', balance: -50_000, advance: undefined },
-    { direction: 'in', balance: 12_500, isLending: true, advance: undefined },
+    { direction: 'in', isLending: false, balance: 12_500, advance: '37,500' },
+    { direction: 'in', isLending: false, balance: -3_000, advance: '50,000' },
+    { direction: 'out', isLending: false, balance: -20_000, advance: '30,000' },
+    { direction: 'out', isLending: false, balance: -50_000, advance: undefined },
+    { direction: 'in', isLending: true, balance: 12_500, advance: undefined },
   ] as const)(
-    'of 50,000 (direction: $direction) on a balance of $balance announces this advance: $advance',
+    'of 50,000 (direction: $direction, len-den: $isLending) on a balance of $balance announces this advance: $advance',
     async ({ balance, advance, ...props }) => {
       await show({ ...props, party: { ...ali, balance } })
       write('Amount', '50000')
@@ -236,7 +236,7 @@ describe('a payment', () => {
   test('can be saved with Enter immediately after its suggested amount was changed', async () => {
     await show({ allocations: [bill('a', 4000)] })
     write('Amount', '1000')
-    expect(fireEvent.keyDown(field('Amount'), { key: 'Enter' }), 'Enter reaches the form').toBe(true)
+    expect(fireEvent.keyDown(field('Amount'), { key: 'Enter' }), 'Enter must reach the form').toBe(true)
   })
 
   test('from abroad is converted to rupees', async () => {

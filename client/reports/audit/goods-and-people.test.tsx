@@ -215,14 +215,14 @@ test('the bills audit links to lists of the same period, and from a deleted retu
 test.each([
   ['owner', true],
   ['manager', false],
-] as const)('the %s sees "Change thresholds" only if he may change them', async (role, isLed) => {
+] as const)('the %s sees "Change thresholds" only if he may change them', async (role, isShown) => {
   mockServer({
     'GET /shop-audit/products': aRecord(AuditProducts),
     'GET /shop-audit/inventory/ageing': aRecord(AuditAgeing),
   })
   const products = await open(<AuditProductsPage />, '', role)
-  expect(pageText().includes('Change thresholds')).toBe(isLed)
+  expect(pageText().includes('Change thresholds')).toBe(isShown)
   products.unmount()
   await open(<AuditInventoryPage />, '?tab=ageing', role)
-  expect(pageText().includes('Change thresholds')).toBe(isLed)
+  expect(pageText().includes('Change thresholds')).toBe(isShown)
 })

@@ -71,7 +71,7 @@ test('outgoing len-den has a minus sign, and incoming len-den a plus sign', asyn
   }))
   mockServer({ 'GET /shop-audit/lending': { ...blank, entries } })
   await open(<AuditLendingPage />, 'owner', '/audit/lending')
-  expect([/− 5,000/, /\+ 5,000/].every((amount) => amount.test(pageText()))).toBe(true)
+  expect(pageText()).toMatch(/− 5,000.*\+ 5,000/)
 })
 
 test('a failed download shows the server’s error message', async () => {
@@ -177,11 +177,17 @@ test('filters of the bills are combined in one request, and a salesman’s page 
   expect(asked).not.toContain('audit/purchases')
 })
 
-test('a repairs chart grouped by month isn’t titled "by day"', async () => {
-  mockServer({ 'GET /shop-audit/repairs': { ...aRecord(AuditRepairs, {}), granularity: 'month' } })
-  await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
-  expect(pageText()).not.toContain('Taken in by day')
-})
+test.each([
+  ['day', true],
+  ['month', false],
+] as const)(
+  'the repairs chart grouped by %s is titled "Taken in by day": %s',
+  async (granularity, isByDay) => {
+    mockServer({ 'GET /shop-audit/repairs': { ...aRecord(AuditRepairs, {}), granularity } })
+    await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
+    expect(pageText().includes('Taken in by day')).toBe(isByDay)
+  },
+)
 
 test.each([
   [-4_000, true],

@@ -32,7 +32,7 @@ test.each([
   { role: 'salesman', shops: ['shop'], modules: ['no_mobiles', 'accessories'], offered: 11 },
   { role: 'technician', shops: ['shop'], modules: [], offered: 14 },
 ] as const)(
-  'a $role with access to $shops is offered the $offered reports for his role and the shop’s trade lines',
+  'the $role with access to $shops is offered the $offered reports for his role and the shop’s trade lines',
   ({ role, shops, modules, offered }) => {
     expect(reportsOf(role, [...shops], modules && [...modules])).toHaveLength(offered)
   },

@@ -22,7 +22,7 @@ const input = (label: string) => screen.getByLabelText<HTMLInputElement>(label, 
 const openSettings = () => openScreen(<NotificationsPage />, 'owner', '/?tab=settings')
 afterEach(() => void vi.restoreAllMocks())
 
-test('a salesman sees the messages without their settings, and only unsent messages link to WhatsApp', async () => {
+test('a salesman sees the messages without their settings, and only the WhatsApp links of unsent messages', async () => {
   const requests = mockServer({
     'GET /notifications': [
       aMessage({ id: 'waits' }),
