@@ -645,10 +645,7 @@ test('the security list shows goods returned to a dealer without a refund only i
     return (await owner.get('/shop-audit/security?preset=today&kind=reversal')).body.rows
   }
   expect(await sendBack()).toMatchObject([{ label: 'Ali', before: 40_000, after: 0, user_name: 'salesman' }])
-  expect(
-    await sendBack(),
-    'the shop knows the dealer since the first bill, so the second return is not reported',
-  ).toHaveLength(1)
+  expect(await sendBack(), 'a return to a dealer whom the shop already knows is listed').toHaveLength(1)
 })
 
 test('everyday changes and payments do not appear in the security list', async () => {

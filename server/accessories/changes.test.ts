@@ -100,9 +100,9 @@ test('a deleted item is no longer listed, but its history remains if it was sold
 })
 
 test.each([
-  { now: 'as many', qty: 10, listed: [] },
-  { now: 'less', qty: 8, listed: [{ qty: 2 }] },
-  { now: 'nothing', qty: 0, listed: [{ qty: 10 }] },
+  { now: 'all 10 pieces', qty: 10, listed: [] },
+  { now: '8 of 10 pieces', qty: 8, listed: [{ qty: 2 }] },
+  { now: 'no piece', qty: 0, listed: [{ qty: 10 }] },
 ])(
   'a deleted item is listed again only if an edit of its sale leaves pieces in stock (now sold: $now)',
   async (edit) => {
@@ -185,7 +185,7 @@ test.each([
     updated: 1,
   },
   {
-    rule: 'skips items without the changed price',
+    rule: 'of wholesale prices skips items without one',
     change: { field: 'wholesale_price', amount: 9 },
     prices: [333, 100, 700],
     updated: 1,

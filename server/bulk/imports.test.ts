@@ -203,7 +203,7 @@ test.each([
 )
 
 test.each(BulkKind.options)(
-  'the %s template has drop-downs and the tabs Help and Lists, and its sample rows are never imported',
+  'the %s template has drop-downs and the tabs Help and Lists, and its sample rows are skipped',
   async (kind) => {
     const shop = await startShop()
     for (const lang of ['en', 'ur']) {
@@ -462,7 +462,7 @@ test('an interrupted import keeps the saved rows, and importing the file again a
   await setLastSavedAt('now()')
   expect(
     (await uploadSheet(shop, 'import/expenses', file)).code,
-    'another server is still importing the file',
+    'an import starts while another server is still importing the file',
   ).toBe('in_progress')
   await setLastSavedAt("now() - interval '2 minutes'")
   const done = await uploadSheet(shop, 'import/expenses', file, {}, key)

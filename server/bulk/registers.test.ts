@@ -107,7 +107,7 @@ test('the preview warns of a second khata if a customer is imported again with a
   expect(rowResults(check)).toEqual([expect.stringMatching(/^warn.*under 03001234567.*second khata/)])
 })
 
-test('importing a sheet of expenses again skips the booked rows, even if one was edited in the app', async () => {
+test('the preview of a sheet of expenses skips rows that are booked already, even if one was edited in the app', async () => {
   const shop = await startShop()
   const heading = 'date,category,amount,description'
   const rent = '2026-01-05,Shop rent,15000,January'
@@ -202,7 +202,7 @@ test('importing a sheet of phones again rejects a phone whose IMEI was corrected
   await expectOk(owner.post(`/purchases/${bill.id}/replace`, edit))
 
   const corrected = csv(...lines, line('350000000000022', 'Madina,03001234567'))
-  expect(rowResults((await uploadSheet(shop, 'preview/stock', corrected)).body)).toEqual([
+  expect(rowResults((await uploadSheet(shop, 'import/stock', corrected)).body.error.details)).toEqual([
     expect.stringMatching(/^error.*corrected here to 350000000000006/),
     expect.stringMatching(/^error.*corrected here to 350000000000014/),
     expect.stringMatching(/^warn/),
@@ -225,8 +225,8 @@ test.each(['returned', 'bought back'])(
     const back = { invoice_id: id, line_ids: [line.id], settlement: 'refund' }
     if (way === 'returned') await expectOk(owner.post('/returns/sale', back))
     else await buy(owner, { devices: [await phoneLine(41_000, { imei1: phone.imei1 })] })
-    const { body } = await uploadSheet(shop, 'preview/sales', file)
-    expect(rowResults(body)).toEqual([expect.stringMatching(/^error.*earlier upload has sold/)])
+    const { body } = await uploadSheet(shop, 'import/sales', file)
+    expect(rowResults(body.error.details)).toEqual([expect.stringMatching(/^error.*earlier upload has sold/)])
   },
 )
 
@@ -237,7 +237,7 @@ test('importing a sheet of items again rejects an item that was renamed in the a
   const [cable] = (await shop.owner.get('/accessories')).body
   await expectOk(shop.owner.patch(`/accessories/${cable.id}`, { name: 'Type-C cable' }))
   const corrected = csv(...lines, 'Ring light,Ring light,2,500,900')
-  expect(rowResults((await uploadSheet(shop, 'preview/items', corrected)).body)).toEqual([
+  expect(rowResults((await uploadSheet(shop, 'import/items', corrected)).body.error.details)).toEqual([
     expect.stringMatching(/^error.*in the shop already/),
     'ok',
   ])
@@ -273,7 +273,7 @@ async function saveAsCsv(workbook: Buffer, codePage: string) {
 }
 
 test.each(BulkKind.options)(
-  'a %s template saved as a non-Unicode CSV is rejected, or all its sample rows are skipped',
+  'the %s template saved as a non-Unicode CSV is rejected, or all its sample rows are skipped',
   async (kind) => {
     const shop = await startShop()
     for (const lang of ['en', 'ur'])
@@ -319,7 +319,7 @@ test.each([
     says: [/^ok/, /^ok/, /^error.*without a minus/],
   },
 ])(
-  'the preview of $kind accepts common spellings and explains common mistakes',
+  'the preview of $kind accepts common spellings and explains common mistakes (columns: $lines.0)',
   async ({ kind, lines, says }) => {
     const check = (await uploadSheet(await startShop(), `preview/${kind}`, csv(...lines))).body
     expect(rowResults(check)).toEqual(says.map((pattern) => expect.stringMatching(pattern)))
@@ -436,7 +436,7 @@ test('undoing an import of sales reverses the money and puts the phones back in 
   await uploadSheet(shop, 'import/sales', file)
   const [{ id }] = (await shop.owner.get('/bulk/imports')).body
   expect((await shop.owner.post(`/bulk/imports/${id}/undo`)).body).toEqual({ taken_back: 2, kept: [] })
-  expect(await readLedger(shop.id)).toMatchObject(before)
+  expect(await readLedger(shop.id)).toEqual(before)
   expect(await khatas(shop)).toEqual([])
   expect((await uploadSheet(shop, 'preview/sales', file)).body.counts).toMatchObject({ error: 0, skip: 0 })
   await checkBooks(shop.id)

@@ -18,7 +18,7 @@ async function prepare(work: JobWorker = async () => {}) {
   return {
     database,
     name,
-    given: receivedJobs,
+    receivedJobs,
     add: (when?: Parameters<typeof addJob>[2], key = name.key) =>
       database.transaction((tx) => addJob(tx, { ...name, key }, when)),
     newServer: () => createJobRunner(database, { [name.kind]: worker }, () => {}),
@@ -26,7 +26,7 @@ async function prepare(work: JobWorker = async () => {}) {
 }
 
 test('a job that was added several times runs once, when it is due', async () => {
-  const { add, given: receivedJobs, newServer, name } = await prepare()
+  const { add, receivedJobs, newServer, name } = await prepare()
   const server = newServer()
   expect([await add({ dueAt: inMinutes(30) }), await add()]).toEqual([true, false])
   await server.runDueJobs()
@@ -43,11 +43,7 @@ test('a job that was added several times runs once, when it is due', async () =>
 })
 
 test('a failed job is retried after growing delays, and given up after the last attempt', async () => {
-  const {
-    add,
-    given: receivedJobs,
-    newServer,
-  } = await prepare(() => Promise.reject(new Error('No connection')))
+  const { add, receivedJobs, newServer } = await prepare(() => Promise.reject(new Error('No connection')))
   const server = newServer()
   await add()
   const start = Date.now()
@@ -65,11 +61,7 @@ test('a failed job is retried after growing delays, and given up after the last 
 
 test('if a server stops responding, another one takes over its job, marked as interrupted', async () => {
   let wakeUp = () => {}
-  const {
-    add,
-    given: receivedJobs,
-    newServer,
-  } = await prepare(async (_, { tries }) => {
+  const { add, receivedJobs, newServer } = await prepare(async (_, { tries }) => {
     if (tries === 1) await new Promise((_, fail) => (wakeUp = () => fail(new Error('Too late'))))
   })
   await add()
@@ -90,7 +82,7 @@ test('if a server stops responding, another one takes over its job, marked as in
 })
 
 test('several servers can run jobs at the same time, and no job runs twice', async () => {
-  const { add, given: receivedJobs, newServer } = await prepare()
+  const { add, receivedJobs, newServer } = await prepare()
   const keys = Array.from({ length: 30 }, (_, at) => `INV-${at}`)
   for (const key of keys) await add({}, key)
   await Promise.all([newServer().runDueJobs(), newServer().runDueJobs(), newServer().runDueJobs()])
@@ -130,11 +122,7 @@ test('jobs of one kind that all hang don’t block jobs of another kind', async 
 
 test('a started job runner finds waiting jobs, and stopping it waits for the running job', async () => {
   let isDone = false
-  const {
-    add,
-    given: receivedJobs,
-    newServer,
-  } = await prepare(async () => {
+  const { add, receivedJobs, newServer } = await prepare(async () => {
     await new Promise((done) => setTimeout(done, 300))
     isDone = true
   })

@@ -38,7 +38,7 @@ test('while the PC’s clock is behind the last entry, writes are refused, even 
   for (const till of [{ save, read }, restarted]) {
     const { code, status, body } = await till.save()
     expect([code, status]).toEqual(['clock_behind', 503])
-    expect(body.error.message_ur, 'the date in the Urdu message isn’t reversed').toMatch(
+    expect(body.error.message_ur, 'the date in the Urdu message is reversed').toMatch(
       /گھڑی \u2068[-\d]+ [:\d]+\u2069 بتا/,
     )
     expect((await till.save()).code).toBe('clock_behind')
@@ -93,7 +93,7 @@ test('after an entry dated in the future, writes are refused until the owner con
   }
 
   vi.setSystemTime(Date.now() - oneDay)
-  expect((await restarted.save()).code, 'the clock was set back again after the owner confirmed it').toBe(
+  expect((await restarted.save()).code, 'a write is accepted after the clock was set back again').toBe(
     'clock_behind',
   )
   await Promise.all([till.app.close(), restarted.app.close()])

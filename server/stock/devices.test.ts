@@ -209,7 +209,7 @@ test('sellers, buyers, box items and histories of several phones are not mixed u
   ])
   const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'credit' }
   await expectOk(owner.post('/returns/sale', back))
-  expect(await pending(), 'the cable for her other phone is still pending').toHaveLength(5)
+  expect(await pending(), 'the cable for her other phone is no longer pending').toHaveLength(5)
   await checkBooks(id)
 })
 

@@ -52,7 +52,7 @@ test('a missing charger is marked as delivered separately for the seller who owe
   expect(await pending()).toMatchObject([{ pending_from: 'vendor' }])
   const now = await bill()
   expect(now.lines).toMatchObject([{ accessories_given: ['charger'], accessories_pending: [] }])
-  expect(now.bill_token, 'the delivery makes an edit that began earlier stale').not.toBe(sold.bill_token)
+  expect(now.bill_token, 'an edit that began earlier is still accepted').not.toBe(sold.bill_token)
   await deliver({})
   expect(await pending()).toEqual([])
   expect((await deliver({})).code).toBe('not_pending')

@@ -35,7 +35,7 @@ test('another business on the same server can’t read, count or undo any record
   timeout: 300_000,
 }, async () => {
   const listsWhenAlone = await readLists(await startShop('Hall Road'))
-  const { shop, gaps: placeholders, query } = await startShopWithCosts()
+  const { shop, placeholders, query } = await startShopWithCosts()
   const neighbour = await startShop('Hall Road')
   expect.soft(await readLists(neighbour)).toEqual(listsWhenAlone)
 
@@ -73,7 +73,7 @@ test('another business on the same server can’t read, count or undo any record
 test('no GET route shows a cost or profit to a salesman or technician, whatever options he sends', {
   timeout: 300_000,
 }, async () => {
-  const { shop, figures, gaps: placeholders, query, labelled } = await startShopWithCosts()
+  const { shop, figures, placeholders, query, labelled } = await startShopWithCosts()
   const staff = { salesman: await shop.hire('salesman'), technician: await shop.hire('technician') }
   const findFigures = (text: string) => figures.filter((figure) => figurePattern(figure).test(text))
   const shownToOwner = new Set<number>()
@@ -377,7 +377,7 @@ async function startShopWithCosts() {
       total_expenses,
       purchases.purchases_net!,
     ],
-    gaps: {
+    placeholders: {
       id: [...[...documents, ...otherRecords].map(({ id }) => id), ...ids, model_id],
       party_id: [ali.id, lab.id],
       user_id: [owner.id],

@@ -7,10 +7,10 @@ export type Write = Exclude<keyof Api, `GET ${string}`>
 type Trace = { security: SecurityKind[]; hisaab?: string } | { hisaab: string } | { none: string }
 
 const harmless = { none: 'moves no price, cost, identity, stock or money' }
-const preview = { none: 'nothing of it is kept' }
+const preview = { none: 'books no goods and no money' }
 const signIn = { none: 'signing in: the login activity lists it' }
-const goodsStay = { none: 'goods stay the shop’s: the lists of what is out or kept for somebody show them' }
-const textOnly = { none: 'only words' }
+const goodsStay = { none: 'the goods stay the shop’s, and are listed as loan, reservation or repair' }
+const textOnly = { none: 'changes only names, notes or categories' }
 
 /**
  * What the owner can see of each write afterwards. If a new route is missing here, the type check fails.
@@ -22,7 +22,7 @@ export const traces = {
   'POST /payments': { security: ['dated_back'], hisaab: 'udhaar back, paid out, or len-den' },
   'PUT /payments/:id': { security: ['void'] },
   'POST /payments/:id/void': { security: ['void'] },
-  'POST /payments/settle/:party_id': { none: 'money that came before finds its bills: none moves' },
+  'POST /payments/settle/:party_id': { none: 'assigns earlier payments to bills, and moves no money' },
   'PATCH /payments/:id/due-date': { none: 'the debt stays, and the khata shows it late by its new date' },
   'POST /payments/lending/:party_id/remind': harmless,
   'POST /expenses': { security: ['dated_back'], hisaab: 'expenses' },
@@ -39,7 +39,7 @@ export const traces = {
   'POST /ledger/parties/:id/opening-balance': { security: ['opening_balance'] },
   'POST /ledger/opening-balances/:id/undo': { security: ['reversal'] },
   'POST /installments/:id/collect': { hisaab: 'udhaar back' },
-  'POST /installments/:id/cancel': { none: 'the debt stays on the khata, due at once' },
+  'POST /installments/:id/cancel': { none: 'the debt stays on the khata, and is due immediately' },
   'POST /installments/:id/remind': harmless,
 
   'POST /sales': { security: ['below_asking', 'below_cost', 'discount', 'dated_back'], hisaab: 'sales' },
@@ -99,7 +99,7 @@ export const traces = {
   'DELETE /accessories/:id': { security: ['delete'] },
   'POST /accessories/:id/reserve': goodsStay,
   'POST /accessories/reservations/:id/release': goodsStay,
-  'POST /accessories/pending/:id/deliver': { none: 'what a sold box still owed its buyer' },
+  'POST /accessories/pending/:id/deliver': { none: 'marks a missing box item as delivered' },
 
   'POST /repairs': { hisaab: 'repairs: the advance' },
   'PATCH /repairs/:id': { security: ['reversal'] },
@@ -119,7 +119,7 @@ export const traces = {
   'POST /bulk/imports/:id/undo': { security: ['delete', 'reversal'] },
   'POST /bulk/preview/:kind': preview,
 
-  'POST /admin/shops': { none: 'the shop begins with it' },
+  'POST /admin/shops': { none: 'creates the shop' },
   'POST /admin/shops/:id/branches': { security: ['security'] },
   'POST /admin/shops/:id/delete': { security: ['security'] },
   'POST /admin/shops/:id/restore': { security: ['security'] },

@@ -76,7 +76,7 @@ test('database maintenance vacuums tables, updates their row counts and writes a
   expect(after.redo_lsn).not.toBe(before.redo_lsn)
 })
 
-test('tills can save sales during a long report, which still reads one consistent state', async () => {
+test('tills can save sales during a long report, which then starts again to be consistent, but not endlessly', async () => {
   const { pool, close } = await openEmbeddedDatabase(folder)
   const database = wrapPool(pool, console.error)
   await database.transaction((tx) => tx.script('create table sale (no int); insert into sale values (1)'))

@@ -22,7 +22,7 @@ const askForPeople = (shop: string, token: string, accepts?: string) =>
   ask('/parties', shop, token, accepts && { 'accept-encoding': accepts })
 
 test.each(ways)(
-  'a long answer to a client that accepts $accepts has the encoding $packed',
+  'if accept-encoding is $accepts, the content-encoding of a long answer is $packed',
   async ({ accepts, packed, unpack }) => {
     const { id, owner } = await startShop()
     const notes = 'پرانا گاہک '.repeat(100).trim()
@@ -37,7 +37,7 @@ test.each(ways)(
 )
 
 test.each(ways)(
-  'a streamed list arrives complete and in order at a client that accepts $accepts',
+  'a streamed list arrives complete and in order if accept-encoding is $accepts',
   async ({ accepts, packed, unpack }) => {
     const { id, owner } = await startShop()
     const { app } = await testApp()
@@ -75,5 +75,6 @@ test('a list cached by the browser is sent again only if it has changed, or if a
   expect([salesmansAnswer.status, salesmansAnswer.text.length < first.text.length]).toEqual([200, true])
 
   await owner.delete(`/accessories/${item.id}`)
-  expect((await read(owner.token, first.tag)).text).not.toContain(item.id)
+  const changed = await read(owner.token, first.tag)
+  expect([changed.status, changed.text.includes(item.id)]).toEqual([200, false])
 })

@@ -53,7 +53,7 @@ async function openRoute(
     rule,
     saved: async () => (await database.snapshot(count)).total,
     /** The transaction that last locked the business. */
-    lastTurn: () =>
+    readLastLock: () =>
       database.snapshot((tx) =>
         tx.one(sql`select xmax::text as transaction from business where id = ${business.id}`),
       ),
@@ -113,7 +113,7 @@ test.each([
   ['a preview', { preview: true }],
   ['a write that opens its own transactions', { ownTransactions: true }],
 ] as const)('%s takes the write lock of its business', async (_, route) => {
-  const { send, lastTurn: readLastLock } = await openRoute(route)
+  const { send, readLastLock } = await openRoute(route)
   const before = await readLastLock()
   expect(await send({ amount: 5 })).toEqual({ total: 1 })
   expect(await readLastLock()).not.toEqual(before)

@@ -97,7 +97,7 @@ test.each<{ way: string; comeIn: (shop: Shop) => Promise<string> }>([
   expect(await statusOf(owner, phone)).not.toBe('flagged')
   await expectOk(salesman.post('/sales', sale))
   const there = await setup.take(branch.owner)
-  expect(await statusOf(branch.owner, there.phone), 'cleared in all branches').toBe('pending')
+  expect(await statusOf(branch.owner, there.phone), 'the flag is not cleared in all branches').toBe('pending')
   await remove(there, branch.owner)
 })
 

@@ -52,7 +52,7 @@ test.each([
   },
   { valuation: 'avg', opening: 10, sold: [5, 2], bought: [5, 1000], sent: 8, atHome: 1600, inBranch: 4400 },
 ] as const)(
-  'deleting sales reverses all their profit, even if costlier pieces went to a branch since: $sold, $valuation',
+  'deleting sales reverses all their profit, even if costlier pieces went to a branch since ($valuation, sold: $sold)',
   async ({ valuation, opening, sold, bought, sent, atHome, inBranch }) => {
     const home = await startShop()
     const branch = await home.openBranch()
