@@ -4,7 +4,7 @@ import { slowdownFactor, testTimeouts } from './scripts/test-timeouts.ts'
 import { textsPlugin } from './scripts/texts-plugin.ts'
 
 // Without this, the log would cut off the labels of test tables after 40 characters.
-const chaiConfig = { truncateThreshold: 0 }
+const chaiConfig = { truncateThreshold: 120 }
 
 export default defineConfig({
   test: {

@@ -254,43 +254,43 @@ test('if sending a new repair to the lab fails, Save repeats only this step and 
 
 test.each([
   {
-    whose: 'says that the unpaid rest goes to the customer’s khata',
+    rule: 'says that the unpaid rest goes to the customer’s khata',
     job: { total: 3_000 },
     typed: '2000',
     paid: 2_000,
     says: /rest goes to/,
   },
   {
-    whose: 'says that the shop owes the customer the rest of his advance',
+    rule: 'says that the shop owes the customer the rest of his advance',
     job: { total: 300, advance: 500 },
     paid: 0,
     says: /owes the customer Rs. 200/,
   },
   {
-    whose: 'starts with the earlier payment if the repair was reopened',
+    rule: 'starts with the earlier payment if the repair was reopened',
     job: { total: 3_000, advance: 500, taken_before: 700 },
     paid: 700,
     says: /rest goes to/,
   },
   {
-    whose: 'says that the rest of the advance lowers the customer’s debt',
+    rule: 'says that the rest of the advance lowers the customer’s debt',
     job: { total: 300, advance: 500, khata: -16_500 },
     paid: 0,
     says: /^Rs. 200 .* taken off what he owes/,
   },
   {
-    whose: 'shows how much khata credit the customer has left',
+    rule: 'shows how much khata credit the customer has left',
     job: { total: 300, khata: 500 },
     paid: 0,
     says: /owes .* Rs. 200/,
   },
   {
-    whose: 'asks for an outside technician’s cost if the phone is the shop’s own',
+    rule: 'asks for an outside technician’s cost if the phone is the shop’s own',
     job: { total: 3_000, party_id: null },
     paid: 0,
     says: /outside technician/,
   },
-])('the delivery form saves the amount paid now and $whose', async ({ job, typed, paid, says }) => {
+])('the delivery form saves the amount paid now and $rule', async ({ job, typed, paid, says }) => {
   const giveBack = job.party_id === null ? /^Back from repair/ : /^Give back/
   const requests = await openJob(job)
   await tap(button(giveBack))

@@ -58,12 +58,12 @@ const findSubmitButton = () => [...document.querySelectorAll('button')].at(-1)!
 const field = (label: string) => screen.getByLabelText<HTMLInputElement>(label, { selector: 'input' })
 
 test.each([
-  { status: 'sold', unit_id: undefined, isHeld: false },
-  { status: 'used_for_parts', unit_id: undefined, isHeld: true },
-  { status: 'in_stock', unit_id: 'another', isHeld: true },
-  { status: 'in_stock', unit_id: 'unit', isHeld: false },
+  { status: 'sold', line: 'a new unit', unit_id: undefined, isHeld: false },
+  { status: 'used_for_parts', line: 'a new unit', unit_id: undefined, isHeld: true },
+  { status: 'in_stock', line: 'another unit', unit_id: 'another', isHeld: true },
+  { status: 'in_stock', line: 'the same unit', unit_id: 'unit', isHeld: false },
 ] as const)(
-  'an IMEI of a unit with status $status blocks saving the line of unit $unit_id: $isHeld',
+  'an IMEI of a unit with status $status blocks saving $line: $isHeld',
   async ({ status, unit_id, isHeld }) => {
     await openForm(
       { unit_id },

@@ -90,7 +90,7 @@ test.each([
   ).toEqual(order)
 })
 
-test('the table has no column that is empty in every row', () => {
+test('the stock table has no column that is empty in every row', () => {
   const unit = (more: Partial<Device>) =>
     aRecord(Device, { storage_name: null, cost_price: undefined, ...more })
   const columnsOf = (units: Device[]) =>

@@ -48,7 +48,7 @@ test.each<[string, Role, Partial<Sale>, unknown[]]>([
   ['a live bill', 'salesman', {}, [returnItems]],
   ['a walk-in’s bill', 'manager', { party_id: null }, [assignCustomer, edit, deleteBill]],
   ['a returned bill', 'owner', { status: 'returned' }, [changeCustomer]],
-  ['a deleted bill', 'owner', { status: 'void' }, []],
+  ['a voided bill', 'owner', { status: 'void' }, []],
   ['an exchange’s bill', 'owner', { exchange_id: 'x' }, [returnItems, deleteExchange]],
 ])('%s shows the %s only the allowed actions', async (_, role, more, offered) => {
   mockServer({ 'GET /sales/:id': aBill(more) })

@@ -18,7 +18,7 @@ test.each<{ phone: Device; note: RegExp | undefined }>([
   { phone: aUnit({ verification_status: 'pending' }), note: /ID card check is pending/ },
   { phone: aUnit({ verification_status: 'flagged' }), note: /^Suspected stolen/ },
 ])(
-  'an exchange stops at a new phone whose ID check is pending or flagged, and shows this note: $note',
+  'an exchange stops at the new phone only if its ID check is pending or flagged: $phone.verification_status',
   async ({ phone, note }) => {
     mockServer({ 'GET /devices/:id': phone })
     const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }

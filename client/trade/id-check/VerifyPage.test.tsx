@@ -108,7 +108,7 @@ test('an ID check can’t be saved while the card photo is being read, and then 
   })
 })
 
-test('photos of an unsaved ID check survive a page reload, and are cleared after saving', async () => {
+test('photos of an unsaved ID check survive a page reload, and their draft is deleted after saving', async () => {
   mockPictures()
   const reload = async () => {
     cleanup()

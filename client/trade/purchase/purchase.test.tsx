@@ -427,7 +427,7 @@ describe('the purchase wizard', () => {
     expect(await reason()).toBe('Wrong')
     cleanup()
     await openScreen(<PurchaseWizard />, 'owner', '/purchase/new?replace=bill')
-    expect(await reason(), 'a reload discards the unsaved input and opens the saved bill').toBe('')
+    expect(await reason(), 'a reload must discard the unsaved input and open the saved bill').toBe('')
   })
 
   test('starts a new purchase when opened from the menu during an edit', async () => {
@@ -609,11 +609,17 @@ describe('the purchase page', () => {
   const bill = aRecord(Purchase, { id: 'bill', party_name: 'Hamza', total: 100_000, paid: 60_000 })
 
   test.each([
-    ['salesman', bill, []],
-    ['owner', { ...bill, status: 'voided' }, []],
-    ['owner', { ...bill, exchange_id: 'swap' }, ['Delete this exchange', 'Change what was paid']],
+    ['salesman', 'a purchase', bill, []],
+    ['owner', 'a voided purchase', { ...bill, status: 'voided' }, []],
+    [
+      'owner',
+      'a purchase in an exchange',
+      { ...bill, exchange_id: 'swap' },
+      ['Delete this exchange', 'Change what was paid'],
+    ],
     [
       'manager',
+      'a purchase',
       bill,
       [
         'Edit this bill (phones, costs, payment)',
@@ -622,7 +628,7 @@ describe('the purchase page', () => {
         'Change dealer / customer',
       ],
     ],
-  ] as const)('shows a %s only the allowed actions (%#)', async (role, purchase, offered) => {
+  ] as const)('shows the %s only the allowed actions for %s', async (role, _, purchase, offered) => {
     mockServer({ 'GET /purchases/:id': purchase })
     await open('/purchases/bill', role)
     expect(
@@ -645,8 +651,8 @@ describe('the purchase page', () => {
   })
 
   test.each([
-    { unit: 'is here', returned_at: null, sheets: 1 },
-    { unit: 'has gone back', returned_at: '2026-01-02T10:00:00.000Z', sheets: 0 },
+    { unit: 'wasn’t returned yet', returned_at: null, sheets: 1 },
+    { unit: 'was already returned', returned_at: '2026-01-02T10:00:00.000Z', sheets: 0 },
   ])('opens $sheets dialogs if the URL asks to return a phone that $unit', async (asked) => {
     const lineOf = (id: string) => aRecord(Purchase.shape.lines.element, { id, device_id: id })
     const lines = [{ ...lineOf('a15'), returned_at: asked.returned_at }, lineOf('a06')]

@@ -182,24 +182,43 @@ test.each([
 )
 
 test.each([
-  { due: 60_000, cut: '', typedRefund: null, falls: { cancelledDebt: 40_000, unpaid: 20_000, maxRefund: 0 } },
   {
+    rule: 'cancels the shop’s debt for the phone',
+    due: 60_000,
+    expected: { cancelledDebt: 40_000, unpaid: 20_000, maxRefund: 0 },
+  },
+  {
+    rule: 'leaves the cut as the shop’s debt',
     due: 60_000,
     cut: '5000',
-    typedRefund: null,
-    falls: { cancelledDebt: 35_000, unpaid: 25_000, refund: 0 },
+    expected: { cancelledDebt: 35_000, unpaid: 25_000, refund: 0 },
   },
   {
+    rule: 'leaves an unpaid refund on his khata',
     due: 10_000,
-    cut: '',
     typedRefund: '10000',
-    falls: { maxRefund: 30_000, refund: 10_000, remainder: 20_000 },
+    expected: { maxRefund: 30_000, refund: 10_000, remainder: 20_000 },
   },
-  { due: 10_000, cut: '', typedRefund: '99999', falls: { refund: 30_000, remainder: 0 } },
-  { due: 10_000, cut: '50000', typedRefund: null, falls: { cut: 40_000, cancelledDebt: 0, maxRefund: 0 } },
-])('returning a phone bought for 40,000 to its seller gives $falls', ({ falls, ...terms }) => {
-  expect(calculateSellerReturnMoney({ linePrices: [40_000], ...terms })).toMatchObject(falls)
-})
+  {
+    rule: 'refunds no more than the shop paid',
+    due: 10_000,
+    typedRefund: '99999',
+    expected: { refund: 30_000, remainder: 0 },
+  },
+  {
+    rule: 'allows no cut above the price',
+    due: 10_000,
+    cut: '50000',
+    expected: { cut: 40_000, cancelledDebt: 0, maxRefund: 0 },
+  },
+])(
+  'returning a phone bought for 40,000 to its seller $rule',
+  ({ due, cut = '', typedRefund = null, expected }) => {
+    expect(calculateSellerReturnMoney({ linePrices: [40_000], due, cut, typedRefund })).toMatchObject(
+      expected,
+    )
+  },
+)
 
 test('a return keeps its idempotency key if the answer is lost or the preview is outdated', async () => {
   let previews = 0

@@ -68,6 +68,12 @@ const enterIn = (field: HTMLElement) => act(async () => void fireEvent.keyDown(f
 const glass = { key: 'k', description: 'Glass', qty: '1', unit_price: '200' }
 const underpricedPhone = { ...saleLineOf(aUnit()), price: '44000' }
 const underpricedCable = { key: 'c', description: 'Cable', qty: '2', unit_price: '200', min_price: 250 }
+type Goods = 'an underpriced phone' | 'an underpriced item' | 'a phone at its asking price'
+const billsByGoods: Record<Goods, Partial<SaleDraft>> = {
+  'an underpriced phone': { lines: [underpricedPhone] },
+  'an underpriced item': { misc: [underpricedCable] },
+  'a phone at its asking price': { lines: [saleLineOf(aUnit())] },
+}
 const lookupAnswer = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
 
 test('a typed line can be replaced with a matching item that is in stock', async () => {
@@ -478,29 +484,32 @@ test.each([
 
 test.each<{
   rule: SaleRules['below_asking']
-  who?: Role
-  bill: Partial<SaleDraft>
+  who: Role
+  goods: Goods
   note?: RegExp
   isRefused?: true
 }>([
   {
     rule: 'manager',
-    bill: { lines: [underpricedPhone] },
+    who: 'salesman',
+    goods: 'an underpriced phone',
     note: /needs the owner or manager/,
     isRefused: true,
   },
   {
     rule: 'manager',
-    bill: { misc: [underpricedCable] },
+    who: 'salesman',
+    goods: 'an underpriced item',
     note: /needs the owner or manager/,
     isRefused: true,
   },
-  { rule: 'pin', bill: { lines: [underpricedPhone] }, note: /owner’s PIN is needed/ },
-  { rule: 'allow', bill: { lines: [underpricedPhone] } },
-  { rule: 'manager', who: 'manager', bill: { lines: [underpricedPhone] } },
+  { rule: 'pin', who: 'salesman', goods: 'an underpriced phone', note: /owner’s PIN is needed/ },
+  { rule: 'allow', who: 'salesman', goods: 'an underpriced phone' },
+  { rule: 'manager', who: 'manager', goods: 'an underpriced phone' },
 ])(
-  'with the price rule "$rule", a low price shows the note $note, and a forbidden sale can only be held',
-  async ({ rule, who = 'salesman', bill, note, isRefused }) => {
+  'with the price rule $rule, a $who selling $goods sees whose approval he needs, and can only hold a forbidden sale',
+  async ({ rule, who, goods, note, isRefused }) => {
+    const bill = billsByGoods[goods]
     const sale_rules = { below_asking: rule, asking_change: rule }
     const requests = mockServer({
       'GET /shops/current': shopSettings({ sale_rules }),
@@ -585,44 +594,45 @@ test.each<{ allowed: string; bill: Partial<SaleDraft>; now: MockAnswers }>([
 test.each<{
   who: Role
   rule: SaleRules['below_asking']
-  bill: Partial<SaleDraft>
+  goods: Goods
   told: RegExp[]
   waits: boolean
 }>([
   {
     who: 'salesman',
     rule: 'manager',
-    bill: { lines: [underpricedPhone] },
+    goods: 'an underpriced phone',
     told: [/needs the owner or manager/],
     waits: false,
   },
   {
     who: 'salesman',
     rule: 'manager',
-    bill: { misc: [underpricedCable] },
+    goods: 'an underpriced item',
     told: [/needs the owner or manager/],
     waits: false,
   },
   {
     who: 'salesman',
     rule: 'pin',
-    bill: { lines: [underpricedPhone] },
+    goods: 'an underpriced phone',
     told: [/^The owner’s PIN is needed for this price/],
     waits: true,
   },
   {
     who: 'salesman',
     rule: 'pin',
-    bill: { misc: [underpricedCable] },
+    goods: 'an underpriced item',
     told: [/^The owner’s PIN is needed for this price/],
     waits: true,
   },
-  { who: 'salesman', rule: 'allow', bill: { lines: [underpricedPhone] }, told: [], waits: true },
-  { who: 'manager', rule: 'manager', bill: { lines: [underpricedPhone] }, told: [], waits: true },
-  { who: 'salesman', rule: 'manager', bill: { lines: [saleLineOf(aUnit())] }, told: [], waits: true },
+  { who: 'salesman', rule: 'allow', goods: 'an underpriced phone', told: [], waits: true },
+  { who: 'manager', rule: 'manager', goods: 'an underpriced phone', told: [], waits: true },
+  { who: 'salesman', rule: 'manager', goods: 'a phone at its asking price', told: [], waits: true },
 ])(
-  'selling offline with the price rule "$rule", a $who sees these warnings before saving: $told',
-  async ({ who, rule, bill, told, waits }) => {
+  'selling $goods offline with the price rule $rule, a $who sees the warnings $told, and the sale is queued: $waits',
+  async ({ who, rule, goods, told, waits }) => {
+    const bill = billsByGoods[goods]
     clearOutbox()
     const sale_rules = { below_asking: rule, asking_change: rule }
     mockServer({
@@ -1011,7 +1021,7 @@ test('a resumed sale has its due date and installment plan, but not the cash giv
   expect(values("Guarantor's name")).toEqual(['Rafiq'])
   expect(screen.getByText(/^Rs. 30,000 over 3 months/)).toBeTruthy()
   screen.getByText(/^You already hold Rs. 3,000 of his money/)
-  expect(cart!).toMatchObject(terms)
+  expect((await resumeHeldSale({ cart: cart! })).draft).toMatchObject(terms)
   expect(cart!).not.toHaveProperty('cashGiven')
 })
 
@@ -1131,7 +1141,7 @@ test('if another user has already edited the sale, saving is rejected and unsave
   cleanup()
   await open('?replace=old')
   await screen.findByText(/^Editing bill/)
-  expect(values('Reason'), 'a reload discards the unsaved input and opens the saved bill').toEqual([''])
+  expect(values('Reason'), 'a reload must discard the unsaved input and open the saved bill').toEqual([''])
 })
 
 const online = { method: 'online', bank: 'HBL', reference: 'TID 9' } as const
@@ -1224,7 +1234,7 @@ test('a price entered while the item’s price is loading isn’t overwritten', 
   expect(values('Unit price')).toEqual(['200', '450'])
 })
 
-test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }])(
+test.each([{ customer: 'the same customer' }, { customer: 'another customer' }])(
   'a rejected offline sale that is corrected and saved for $customer leaves the waiting list',
   async ({ customer }) => {
     clearOutbox()
@@ -1258,12 +1268,12 @@ test.each([{ customer: 'the same customer' }, { customer: 'the right customer' }
     // A sale from the waiting list can't be held: otherwise it would exist twice.
     expect(screen.queryByRole('button', { name: /^(Hold sale|Held sales)/ })).toBeNull()
     typeText(screen.getByLabelText('Sold for (Rs)'), '44000')
-    // Reloads the page.
+    // The user reloads the page.
     cleanup()
     await open(`?waiting=${id}&step=2`)
     expect(total()).toBe('Rs. 44,000')
     screen.getByText(/^Correct it and save it here/)
-    if (customer === 'the right customer') {
+    if (customer === 'another customer') {
       await tap(button('Change'))
       await tap(button(/^Sana/))
     }
@@ -1301,14 +1311,14 @@ test('if the server doesn’t answer for ten seconds, the sale moves to the outb
   act(() => setError(queue[0]!.id, 'The day is closed'))
   expect(
     screen.queryByText(notice),
-    'the notice "Sale saved" is hidden after the sale was rejected',
+    'the notice "Sale saved" must disappear if the sale is rejected',
   ).toBeNull()
   act(() => setError(queue[0]!.id, null))
   screen.getByText(notice)
   await tapNow(button('+ Charger, cover or other item'))
   expect(
     screen.queryByText(notice),
-    'the notice "Sale saved" is hidden when the next sale is started',
+    'the notice "Sale saved" must disappear when the next sale is started',
   ).toBeNull()
 })
 
