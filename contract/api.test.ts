@@ -29,9 +29,9 @@ test('an unmarked cost field is found in nested lists and objects', () => {
 })
 
 test.each([
-  { named: /\/(preview|count|test)$/, listed: writesWithoutSavedNotice.readOnly },
-  { named: /\/(void|undo|delete|reverse)$/, listed: writesWithoutSavedNotice.deletions },
-])('a POST route that matches $named is never announced as "saved"', ({ named, listed }) => {
-  const posts = Object.keys(api).filter((route) => route.startsWith('POST') && named.test(route))
+  { endings: 'preview|count|test', listed: writesWithoutSavedNotice.readOnly },
+  { endings: 'void|undo|delete|reverse', listed: writesWithoutSavedNotice.deletions },
+])('a POST route that ends in $endings is never announced as "saved"', ({ endings, listed }) => {
+  const posts = Object.keys(api).filter((route) => new RegExp(`^POST .*/(${endings})$`).test(route))
   expect(posts.filter((route) => !(listed as string[]).includes(route))).toEqual([])
 })

@@ -150,7 +150,8 @@ async function findTitleProblems({ page }: Visit, route: string) {
   // The heading of the home screen is a greeting, not a name.
   const isNamed = route === '/' || (heading && splitLongWord(title).includes(heading))
   if (screenByTitle.get(title) === screen && isNamed && !isLost) return []
-  return [`${route}: "${title}" over "${heading}"${isLost ? ', the focus nowhere' : ''}`]
+  const first = screenByTitle.get(title)
+  return [`${route}: title "${title}" (first found on ${first}), heading "${heading}", focus lost: ${isLost}`]
 }
 
 async function open(visit: Visit, path: string) {

@@ -40,7 +40,7 @@ test('a double tap on an item in the picker does not also press the sell button 
   await addItem.click()
   await list.getByText('Cable 11').waitFor()
   await page.waitForTimeout(1000)
-  // The tapped row lies above the button that saves the sale. Without a phone on it, the sale would be saved immediately.
+  // The tapped row covers the button that saves the sale. A sale without a phone is saved without a confirmation.
   for (let tap = 0; tap < 2; tap++) {
     await page.touchscreen.tap(sell!.x + sell!.width / 2, sell!.y + sell!.height / 2)
     await page.waitForTimeout(150)

@@ -29,7 +29,7 @@ test.each([
 test.each([
   { rule: 'the built-in word', label_code_word: null, price_code: null, code: 'KHBBB' },
   { rule: 'its own word', label_code_word: 'MANGOFRUIT', price_code: null, code: 'OFMMM' },
-  { rule: 'its pattern before its word', label_code_word: 'MANGOFRUIT', price_code: pattern, code: '45T' },
+  { rule: 'its pattern, not its word', label_code_word: 'MANGOFRUIT', price_code: pattern, code: '45T' },
 ])('the price code of a shop uses $rule', ({ code, ...shop }) => {
   expect(encodePrice(45_000, shop)).toBe(code)
 })

@@ -21,7 +21,7 @@ test.each([
   ['Ali ne 5000 diye', 5_000, 'ali ne diye'],
   ['Ali ne 3 din mein 5000 diye', undefined, undefined],
   ['0300 1234567, 0321 7654777', undefined, undefined],
-])('the text "%s" contains the amount %s and the remaining words "%s"', (text, amount, rest) => {
+])('the text "%s" is read as the amount %s and the remaining words "%s"', (text, amount, rest) => {
   const found = findAmount(text)
   expect([found?.amount, found?.remainingText.replace(/ +/g, ' ')]).toEqual([amount, rest])
 })

@@ -343,10 +343,10 @@ test.each([20_000, 200])(
 )
 
 test.each([
-  { corrected: 'note', amount: 1_500, open: 39_000 },
-  { corrected: 'amount', amount: 1_600, open: 38_900 },
+  { amount: 1_500, open: 39_000 },
+  { amount: 1_600, open: 38_900 },
 ])(
-  'correcting the $corrected of a payment does not spend its free part on a bill that is due later',
+  'a payment of 1,500 that is saved again as $amount does not spend its free part on a bill that is due later',
   async ({ amount, open }) => {
     const ali = await addPerson()
     await addDocument(shop, 'invoice', ali.id, 2_000)

@@ -27,14 +27,14 @@ async function openShop() {
 }
 
 test.each([
-  { made: 'on an open day', ago: 2, counts: 2 },
-  { made: 'on a closed day', ago: 3, counts: 0 },
-  { made: 'before a closed day', ago: 5, counts: 0 },
-  { made: 'before the shop was created', ago: 20, counts: 0, closed: false },
-  { made: 'tomorrow, by the device’s clock', ago: -1, counts: 0 },
+  { made: 'on an open day', ago: 2, isToday: false },
+  { made: 'on a closed day', ago: 3, isToday: true },
+  { made: 'before a closed day', ago: 5, isToday: true },
+  { made: 'before the shop was created', ago: 20, isToday: true, closed: false },
+  { made: 'tomorrow, by the device’s clock', ago: -1, isToday: true },
 ])(
-  'an offline payment or expense that was made $made gets the date of $counts days ago',
-  async ({ ago, counts, closed = true }) => {
+  'an offline payment or expense that was made $made is dated today: $isToday',
+  async ({ ago, isToday, closed = true }) => {
     const { shop, database, salesman, spend } = await openShop()
     if (!closed)
       await database.transaction((tx) => tx.run(sql`delete from day_close where shop_id = ${shop.id}`))
@@ -43,10 +43,10 @@ test.each([
     await spend(header)
     await salesman.post('/payments', { party_id, direction: 'out', amount: 200 }, header)
 
-    const date = shopDay(daysAgo(counts))
+    const date = shopDay(daysAgo(isToday ? 0 : ago))
     expect((await salesman.get('/expenses')).body).toMatchObject([{ date }])
     expect((await salesman.get('/payments')).body).toMatchObject([{ date }])
-    expect((await salesman.get('/expenses/day-close/preview')).body.cash_out).toBe(counts ? 0 : 700)
+    expect((await salesman.get('/expenses/day-close/preview')).body.cash_out).toBe(isToday ? 700 : 0)
     const logged = await database.snapshot((tx) =>
       tx.list(sql`
       select moment(made_offline_at) as made, at > now() - interval '1 minute' as arrived_now from activity
@@ -57,7 +57,7 @@ test.each([
   },
 )
 
-test('a date sent by the client can’t open or close a past day', async () => {
+test('a cash count is for today, even if the client sends the time of a past day', async () => {
   const { shop, salesman, spend } = await openShop()
   const expense = (await spend(madeAt(2))).body
   expect((await salesman.get('/expenses/day-close/preview', madeAt(2))).body).toMatchObject({

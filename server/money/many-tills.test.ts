@@ -10,7 +10,7 @@ const repeat = async (times: number, work: (round: number) => Promise<unknown>) 
   for (let round = 0; round < times; round++) await work(round)
 }
 
-onPostgres('cash and khatas of one answer agree while other tills take money', async () => {
+onPostgres('the cash and the khatas on the dashboard agree while other tills take payments', async () => {
   const { owner } = await startShop()
   const party_id = (await owner.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
   const take = () => repeat(40, () => owner.post('/payments', { party_id, direction: 'in', amount: 100 }))
@@ -29,7 +29,7 @@ onPostgres('cash and khatas of one answer agree while other tills take money', a
 })
 
 onPostgres(
-  'transfers beside expenses that move between the same accounts never wait in a circle',
+  'transfers and expenses that are moved between the same accounts never cause a deadlock',
   async () => {
     const shop = await startShop()
     const { owner } = shop

@@ -66,7 +66,7 @@ test.each([
 test.each([
   { bill: 'edited once', edits: ['ali'], paid: 1_500 },
   { bill: 'edited twice', edits: ['ali', 'ali'], paid: 1_500 },
-  { bill: 'edited into another customer’s', edits: ['bilal'], paid: 0 },
+  { bill: 'moved to another customer', edits: ['bilal'], paid: 0 },
   { bill: 'deleted', edits: ['ali'], isDeleted: true, paid: 0 },
 ])('an offline payment for a bill that was $bill in the meantime pays $paid of the bill', async (row) => {
   const { edits, isDeleted, paid } = row

@@ -55,7 +55,7 @@ test.each([
   { with_balance: 'true', found: [] },
   { q: 'a', first: 'supplier', found: ['Bilal_Traders', 'M. Shahid Butt', 'Sana', 'Ali 100%'] },
   { found: ['علی', 'M. Shahid Butt', 'Sana', 'Bilal_Traders', 'Ali 100%'] },
-])('a search for $q $kind finds $found', async ({ found, ...filter }) => {
+])('a search for parties finds exactly those in "found": %j', async ({ found, ...filter }) => {
   const query = new URLSearchParams(filter as Record<string, string>)
   const { body } = await shop.owner.get(`/parties?${query}`)
   expect(body.map((party: { name: string }) => party.name)).toEqual(found)

@@ -291,7 +291,7 @@ async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
   )
   same('paid with bills', hand.paid_with_bills, plus(...amounts(day.received)))
   same(
-    'from the till to the bills',
+    'billed, from the payments',
     hand.billed,
     plus(...amounts(day.received), hand.exchanged, day.udhaar_given),
   )
@@ -561,7 +561,7 @@ async function proveBalances({ read, same, byHand, period }: ReportComparer) {
     await read('/shop-audit/overview'),
   ]
   same('units on the day', shelf.count, stock.closing.count, sum(shelf.by_condition, 'count'))
-  same('their cost on the day', shelf.cost_value, stock.closing.cost_value)
+  same('cost of the units on the day', shelf.cost_value, stock.closing.cost_value)
   expect.soft([sheet.balanced, trial.balanced]).toEqual([true, true])
 }
 
@@ -620,7 +620,7 @@ async function proveHome({ read, same, onPaper, byHand, period }: ReportComparer
     allTime.stock.current.count,
   )
   same(
-    'their cost',
+    'cost of the units',
     allTime.stock.current.cost_value,
     shelf.cost_value,
     types.total.cost,
@@ -629,7 +629,7 @@ async function proveHome({ read, same, onPaper, byHand, period }: ReportComparer
     sum(shelf.by_supplier, 'cost'),
   )
   same(
-    'their asking',
+    'asking prices of the units',
     allTime.stock.current.asking_value,
     shelf.asking_value,
     types.total.retail,
@@ -637,7 +637,7 @@ async function proveHome({ read, same, onPaper, byHand, period }: ReportComparer
   )
   const worth = await read('/reports/stock-summary')
   same('units in the shop', shelf.count, home.stock_count, worth.count)
-  same('their worth', shelf.cost_value, worth.value, sum(worth.brands, 'value'))
+  same('value of the units in the shop', shelf.cost_value, worth.value, sum(worth.brands, 'value'))
   const status = await read('/devices/stock-status')
   same('all goods', now.inventory, home.stock_value_cost, status.value_cost)
   const { on_hand } = status.units
@@ -653,7 +653,7 @@ async function proveHome({ read, same, onPaper, byHand, period }: ReportComparer
       'n',
     ),
   )
-  same('what they cost', status.units_value_cost, sum(listed, 'cost_price'))
+  same('cost of the phones on hand', status.units_value_cost, sum(listed, 'cost_price'))
   await onPaper('/exports/stock-summary', '', [worth.value])
   await onPaper('/exports/stock-cost', '', [worth.value])
   await onPaper('/exports/stock-ageing', '', [shelf.cost_value, shelf.asking_value])

@@ -32,15 +32,12 @@ test.each([
     '<loc>https://shop.example/fbr-guide</loc><lastmod>2027-01-05</lastmod>',
   ],
   ['/llms.txt', 'text/plain', '- Website: https://shop.example/welcome\n'],
-])(
-  '%s is %s and contains the configured public URL, never the host of the request',
-  async (path, type, part) => {
-    const { server, read } = await openSite({ SITE_UPDATED: '2027-01-05' })
-    expect((await server.inject(path)).headers['content-type']).toContain(type)
-    expect(await read(path)).toContain(part)
-    expect(await read(path)).not.toMatch(/stranger|undefined/)
-  },
-)
+])('%s is %s with %j, and never contains the host of the request', async (path, type, part) => {
+  const { server, read } = await openSite({ SITE_UPDATED: '2027-01-05' })
+  expect((await server.inject(path)).headers['content-type']).toContain(type)
+  expect(await read(path)).toContain(part)
+  expect(await read(path)).not.toMatch(/stranger|undefined/)
+})
 
 test('the website offers the Android app only if its file exists', async () => {
   const { read, graph, addApp } = await openSite()

@@ -42,7 +42,7 @@ test.each([
   { paid: 25_000, money: [`${exampleDays[0]} cash -10000`, `${exampleDays[1]} easypaisa -15000`] },
   { paid: 4_000, money: [`${exampleDays[0]} cash -10000`, `${exampleDays[1]} cash 6000`] },
 ])(
-  'changing the paid amount of a purchase to $paid leaves the cash of a closed day unchanged',
+  'an edit that sets the paid amount of a purchase to $paid leaves the cash of a closed day unchanged',
   async (edit) => {
     await travelTo(exampleDays[0])
     const { id, owner } = await startShop()

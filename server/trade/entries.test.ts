@@ -30,7 +30,7 @@ const phone = { id: 'phone', cost_paisa: 40_000 }
 const cables = (value_paisa: number) => [{ id: 'move', item: 'cable', qty_delta: 2, value_paisa }]
 const soldGoods = goodsEntryLines('out', [phone], cables(-300))
 
-const holdTax = { tax_enabled: true, tax_inclusive: true }
+const taxIncluded = { tax_enabled: true, tax_inclusive: true }
 test.each<[string, Partial<SaleTotalsInput>, Partial<TaxSettings>, { party?: string; paid: number }, object]>(
   [
     [
@@ -50,7 +50,7 @@ test.each<[string, Partial<SaleTotalsInput>, Partial<TaxSettings>, { party?: str
     [
       'at prices that include tax',
       { discount: 50, tax_rate: 25 },
-      holdTax,
+      taxIncluded,
       { paid: 45_000 },
       { cash: 45_000, discounts: 4000, sales: -40_000, tax_payable: -9000 },
     ],

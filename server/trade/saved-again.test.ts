@@ -23,15 +23,15 @@ import { readFigures } from '../testing/trade-state.ts'
  * Tests of bills that are edited after the shop's settings, prices, accounts or returns have changed. Most edits change nothing.
  */
 
-const holdTax = { tax_enabled: true, tax_inclusive: true }
+const taxIncluded = { tax_enabled: true, tax_inclusive: true }
 const hbl = { method: 'online', bank: 'HBL' } as const
 
 /** A phone at 30,000, a cable and a typed line at 500 each, with 18 % tax. */
 test.each<
   [settings: string, sold: Partial<ShopSettings>, since: Partial<ShopSettings>, bill: Partial<SaleRequest>]
 >([
-  ['prices were changed to include tax', {}, holdTax, { paid: 36_580, cash_tendered: 40_000 }],
-  ['tax was switched off', holdTax, { tax_enabled: false }, { paid: 31_000, payment: hbl }],
+  ['prices were changed to include tax', {}, taxIncluded, { paid: 36_580, cash_tendered: 40_000 }],
+  ['tax was switched off', taxIncluded, { tax_enabled: false }, { paid: 31_000, payment: hbl }],
   ['phones were set as taxed at import', {}, { phones_tax_at_import: true }, { paid: 20_000, payment: hbl }],
   [
     'phones were no longer set as taxed at import',

@@ -113,12 +113,13 @@ test('a PIN works only on its user’s own devices; on others, the answer does n
 })
 
 test('after ten wrong PINs, only the password works', async () => {
-  const { phone, device } = await signUp()
-  const guess = () => sendRequest('/auth/pin-login', { phone, pin: '0000' }, { device })
-  await Promise.all(Array.from({ length: 10 }, guess))
-  expect((await guess()).code).toBe('slow_down')
+  const { phone, device, tokens } = await signUp()
+  await sendRequest('/me/pin', { password, pin: '4711' }, { method: 'PUT', token: tokens.access_token })
+  const tryPin = (pin: string) => sendRequest('/auth/pin-login', { phone, pin }, { device })
+  await Promise.all(Array.from({ length: 10 }, () => tryPin('0000')))
+  expect((await tryPin('4711')).code).toBe('slow_down')
   expect((await logIn(phone, password, { device })).status).toBe(200)
-  expect((await guess()).code).toBe('slow_down')
+  expect((await tryPin('4711')).code).toBe('slow_down')
 })
 
 test('on a shared till, the owner’s correct PIN does not reset the limit for wrong attempts', async () => {

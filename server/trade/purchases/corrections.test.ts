@@ -399,7 +399,13 @@ test.each([
     owed: -6000,
   },
   { rule: 'a difference already paid isn’t owed', mode: 'paid', cost: 43_000, paid: 23_000, owed: 19_000 },
-  { rule: 'a difference never paid isn’t refunded', mode: 'paid', cost: 38_000, paid: 18_000, owed: 19_000 },
+  {
+    rule: 'the paid amount falls by a difference that was never paid',
+    mode: 'paid',
+    cost: 38_000,
+    paid: 18_000,
+    owed: 19_000,
+  },
 ])('after a purchase price is corrected, $rule', async ({ mode, cost, paid, owed }) => {
   const { id, owner, hire } = await startShop()
   const bill = await buy(owner, {

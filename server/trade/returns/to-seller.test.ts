@@ -46,7 +46,7 @@ test.each([
     net: -5000,
   },
   {
-    rule: 'leaves on his khata what he does not pay now',
+    rule: 'leaves an unpaid refund on his khata',
     bill: { paid: 60_000 },
     terms: { refund_amount: 10_000 },
     lines: [0],
@@ -55,7 +55,7 @@ test.each([
     net: 0,
   },
   {
-    rule: 'counts the discount and loses the freight',
+    rule: 'subtracts the discount and loses the freight',
     bill: { discount: 6000, extra_costs: 600 },
     terms: {},
     lines: [0, 1],

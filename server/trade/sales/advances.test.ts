@@ -146,7 +146,7 @@ test.each([
     left: [2_000, 1_500],
   },
   {
-    rule: 'a new bill due later gets free money',
+    rule: 'a new bill due later gets what older bills leave',
     advance: 3_500,
     sale: { due_date: '2099-02-01' },
     left: [2_000, 1_500],

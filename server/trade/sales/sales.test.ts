@@ -372,6 +372,7 @@ test('a flagged phone is sold only by the owner with a reason, and reserved good
   expect((await owner.post('/sales', aSale({ misc: [itemLine(cable, 3, 300)] }))).code).toBe('no_stock')
   const manager = await hire('manager')
   expect((await manager.post('/sales', sale)).code).toBe('device_flagged')
+  expect((await owner.post('/sales', { ...sale, override_reason: null })).code).toBe('device_flagged')
   await expectOk(owner.post('/sales', sale))
   const { timeline } = (await owner.get(`/devices/${phone.id}/money`)).body
   expect(timeline.at(-1), 'the phone’s history shows the reason for the sale').toMatchObject({
