@@ -23,6 +23,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { PeriodPicker, rangeQuery } from '../../foundation/periods.tsx'
 import { emptyListAction } from '../../foundation/shell/jobs.ts'
+import { GlossText } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
 import { DayTile, darkCardClass, Heading, MoneyFlowBox } from './pieces.tsx'
@@ -206,7 +207,7 @@ function SoldItemRow({ item }: { item: DayItem }) {
           <span
             className={`rounded-full px-2 text-[0.6875rem] font-bold ${ur ? 'urdu leading-[2]' : 'py-0.5'} ${returned ? tints.return : (paymentMethodTones[paymentMethod] ?? tints.plain)}`}
           >
-            {pick(returned ? 'counter.returned' : `counter.how.${paymentMethod}`)}
+            <GlossText text={pick(returned ? 'counter.returned' : `counter.how.${paymentMethod}`)} />
           </span>
         </span>
       }

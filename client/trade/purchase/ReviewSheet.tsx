@@ -54,7 +54,7 @@ export function ReviewSheet({ draft, changeDraft, saveState, onSave, onClose }: 
         <WithHelp help="purchase.review">
           <Text text="purchase.review.hint" size="sm" tone="muted" />
         </WithHelp>
-        <div className="card px-4 py-3">
+        <div className="card space-y-1 px-4 py-3">
           <Text text={sellerLabel(draft)} size="sm" tone="muted" />
           {draft.party && <PartyNameWithDetails party={draft.party} />}
         </div>
