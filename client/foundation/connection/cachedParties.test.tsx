@@ -58,8 +58,17 @@ test('parties found offline stay visible while the request to the server fails a
 test('cached parties are shown if the server is down and its proxy answers with an error', async () => {
   signIn()
   setOnline(true)
-  mockServer({ 'GET /parties': refusal(502) })
+  mockServer({}, () => refusal(502))
   queryCache.setQueryData(['shop', '/api/v1/parties?kind=customer'], [asif])
   const { result } = renderHook(() => usePartiesQuery({}), { wrapper })
   await vi.waitFor(() => expect(result.current.data).toContainEqual(asif), 5_000)
+})
+
+test('a refusal is shown instead of cached parties', async () => {
+  signIn()
+  mockServer({ 'GET /parties': refusal(403, 'forbidden') })
+  queryCache.setQueryData(['shop', '/api/v1/parties?kind=customer'], [asif])
+  const { result } = renderHook(() => usePartiesQuery({ q: 'asif' }), { wrapper })
+  await vi.waitFor(() => expect(result.current.error).toMatchObject({ code: 'forbidden' }), 5_000)
+  expect(result.current.data).toBeUndefined()
 })

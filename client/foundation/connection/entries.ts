@@ -270,14 +270,9 @@ export const isRetryable = (error: unknown) =>
 
 const isFromOtherRelease = (error: unknown) => error instanceof ApiError && error.code === 'older_screen'
 
-/**
- * Whether the write may wait on this device: the server can't be reached, or the sign-in has expired. While the server is down, a
- * proxy in front of it answers with an error of its own.
- */
+/** Whether the write may wait on this device: the server could not be reached, or the sign-in had expired. */
 const isUnreachable = (error: unknown) =>
-  error instanceof ApiError &&
-  (['offline', 'signed_out'].includes(error.code) ||
-    (error.code === 'http_error' && [502, 503, 504].includes(error.status)))
+  error instanceof ApiError && ['offline', 'signed_out'].includes(error.code)
 
 const isSavedBefore = (error: unknown): error is ApiError =>
   error instanceof ApiError && ['key_reused', 'saved_before'].includes(error.code)

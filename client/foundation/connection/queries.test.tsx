@@ -296,3 +296,13 @@ test('a URL contains only the filters that are set', () => {
   )
   expect(queryString({ q: '', kind: undefined })).toBe('')
 })
+
+test('if the lists for offline use fill the storage, the app does not try to save other answers one by one', () => {
+  const fullStorage = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('QuotaExceededError')
+  })
+  queryCache.setQueryData(['shop', '/api/v1/parties?kind=customer'], 'x'.repeat(5_000_000))
+  for (const day of Array(50).keys()) queryCache.setQueryData(['shop', `/api/v1/reports/day?day=${day}`], [])
+  cachePersister.save()
+  expect(fullStorage.mock.calls.length).toBeLessThan(5)
+})

@@ -155,6 +155,8 @@ const answerSizes = new WeakMap<object, number>()
 
 /** How many characters to save of answers that aren't needed offline. Writing more would make a cheap phone stutter. */
 const maxOptionalSize = 1_000_000
+/** How many characters a browser stores for a website. */
+const maxStoredSize = 5_000_000
 
 /** Selects the answers to save: first those that are needed offline, then as many others as there is room for. */
 function selectQueriesToSave(queries: SavedCache['queries']): SavedCache['queries'] {
@@ -166,7 +168,8 @@ function selectQueriesToSave(queries: SavedCache['queries']): SavedCache['querie
     return { query, isNeeded, rank, size: measureAnswer(query.state) }
   })
   rankedQueries.sort((a, b) => a.rank - b.rank || a.size - b.size)
-  let remainingSize = maxOptionalSize
+  const neededSize = rankedQueries.reduce((sum, { isNeeded, size }) => sum + (isNeeded ? size : 0), 0)
+  let remainingSize = Math.min(maxOptionalSize, maxStoredSize - neededSize)
   return rankedQueries.flatMap(({ query, isNeeded, size }) => {
     if (!isNeeded && size > remainingSize) return []
     if (!isNeeded) remainingSize -= size

@@ -58,8 +58,8 @@ export function usePartiesQuery(filters: PartyFilter | null = {}) {
   const isAnswered = query.isSuccess && !query.isPlaceholderData
   if (!isOnline && !showsCachedParties) setShowsCachedParties(true)
   if (isOnline && showsCachedParties && isAnswered) setShowsCachedParties(false)
-  // Show the cached parties instead of an error, so that a payment can be entered while the server is down behind its proxy.
-  const cachedParties = query.isLoadingError && filters ? findCachedParties(filters) : undefined
+  // An error that arrives late must not replace the cached parties.
+  const cachedParties = query.isLoadingError ? readPlaceholder() : undefined
   return cachedParties
     ? ({ ...query, data: cachedParties, isPlaceholderData: true, error: null } as unknown as typeof query)
     : query

@@ -195,15 +195,25 @@ test('the app counts as offline if no answer or only a Wi-Fi login page arrives,
     code: 'offline',
   })
   expect(isOnline()).toBe(false)
-  mockServer({}, () => refusal(502))
+  mockServer({}, () => refusal(500))
   await expect(apiGet(parties)).rejects.toMatchObject({
-    status: 502,
+    status: 500,
     code: 'http_error',
     messageEn: 'Request failed',
   })
   expect(isOnline()).toBe(true)
   mockServer()
   expect(await apiRequest('DELETE', `${parties}/${ali.id}`)).toBeUndefined()
+})
+
+test.each([
+  { server: 'is down', ping: refusal(502), code: 'offline', online: false },
+  { server: 'took too long for this request', ping: undefined, code: 'http_error', online: true },
+])('if a proxy answers because the server $server, the app counts as online: $online', async (row) => {
+  const requests = mockServer({ 'GET /parties': refusal(504), 'GET /me': row.ping })
+  await expect(apiGet(parties)).rejects.toMatchObject({ code: row.code })
+  expect(isOnline()).toBe(row.online)
+  expect(requests).toHaveLength(2)
 })
 
 test('a tab takes over new tokens and a sign-out from other tabs, but keeps its own branch', () => {

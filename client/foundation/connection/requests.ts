@@ -156,9 +156,10 @@ export function createIdleTimeout(timeoutMs = maxIdleMs) {
   }
 }
 
+const pingPath = '/api/v1/me'
 /** Finds out whether the server can be reached. Any answer proves it, even a refusal, so no token is sent. */
 export const pingServer = () =>
-  rawRequest('GET', '/api/v1/me', undefined, false, { timeout: 6_000 }).catch(() => {})
+  rawRequest('GET', pingPath, undefined, false, { timeout: 6_000 }).catch(() => {})
 
 interface SendOptions {
   idempotencyKey?: string | undefined
@@ -184,8 +185,14 @@ async function sendOnce<Answer>(
     setOnline(false)
     throw createNoAnswerError(idempotencyKey)
   }
-  setOnline(true)
-  if (!response.ok) throw createApiError(response, answer, fallbackError)
+  const error = response.ok ? undefined : createApiError(response, answer, fallbackError)
+  if (error?.code === 'http_error' && [502, 503, 504].includes(error.status)) {
+    // A proxy has answered. Find out whether the server is down, or whether only this request took too long.
+    if (path === pingPath) setOnline(false)
+    else await pingServer()
+    if (!isOnline()) throw createNoAnswerError(idempotencyKey)
+  } else setOnline(true)
+  if (error) throw error
   return answer as Answer
 }
 
