@@ -108,52 +108,68 @@ const waitUntilCached = ({ page }: Visit) =>
     )
     .toBeGreaterThan(8)
 
-test('a till that goes offline after sign-in can still sell, buy, record an expense and receive a payment', async () => {
-  const { server, ask } = await openShop()
-  const till = await openPage(server, { width: 390, language: 'ur' })
-  const { page, say } = till
-  await signIn(till, hamza)
-  await waitUntilCached(till)
-  await page.context().setOffline(true)
-  const { press, tap, write, key, spend, receive } = createTillActions(till)
+const badGateway = { status: 502, contentType: 'text/html', body: '<h1>502 Bad Gateway</h1>' }
 
-  await key('F2')
-  await page.getByText(imei).click()
-  await page.getByRole('checkbox', { name: say('sale.walkInTick') }).check()
-  await tap('sale.complete')
-  await tap('confirm.go')
-  await page.getByTestId('sale-total').waitFor({ state: 'detached' })
+test.each([
+  {
+    problem: 'has no internet',
+    setDown: (page: Visit['page'], isDown: boolean) => page.context().setOffline(isDown),
+  },
+  {
+    problem: 'gets only a proxy’s errors',
+    setDown: (page: Visit['page'], isDown: boolean) =>
+      isDown ? page.route('**/api/**', (route) => route.fulfill(badGateway)) : page.unroute('**/api/**'),
+  },
+])(
+  'a till that $problem can still sell, buy, record an expense and receive a payment',
+  async ({ setDown }) => {
+    const { server, ask } = await openShop()
+    const till = await openPage(server, { width: 390, language: 'ur' })
+    const { page, say } = till
+    await signIn(till, hamza)
+    await waitUntilCached(till)
+    await setDown(page, true)
+    const { press, tap, write, key, spend, receive } = createTillActions(till)
 
-  await key('F3')
-  await page.getByRole('button', { name: startingWith(say('purchase.fromDealer')) }).click()
-  await page.getByText('Lahori Traders').click()
-  await tap('common.next')
-  await tap('purchase.addDevice')
-  await page.getByRole('dialog').getByRole('textbox').first().fill('490154203237518')
-  await page
-    .getByRole('dialog')
-    .getByRole('button', { name: /^سام ?سنگ$/ })
-    .click()
-  await write('stock.model', 'Galaxy A15')
-  await press('Galaxy A15')
-  await write('purchase.cost', '30000')
-  await tap('common.add')
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
-  await tap('counter.putInStock')
-  await page.getByLabel(say('purchase.review.ok')).check()
-  await tap('counter.putInStock')
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await key('F2')
+    await page.getByText(imei).click()
+    await page.getByRole('checkbox', { name: say('sale.walkInTick') }).check()
+    await tap('sale.complete')
+    await tap('confirm.go')
+    await page.getByTestId('sale-total').waitFor({ state: 'detached' })
 
-  await spend(700)
-  await receive(1_000)
+    await key('F3')
+    await page.getByRole('button', { name: startingWith(say('purchase.fromDealer')) }).click()
+    await page.getByText('Lahori Traders').click()
+    await tap('common.next')
+    await tap('purchase.addDevice')
+    await page.getByRole('dialog').getByRole('textbox').first().fill('490154203237518')
+    await page
+      .getByRole('dialog')
+      .getByRole('button', { name: /^سام ?سنگ$/ })
+      .click()
+    await write('stock.model', 'Galaxy A15')
+    await press('Galaxy A15')
+    await write('purchase.cost', '30000')
+    await tap('common.add')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await tap('counter.putInStock')
+    await page.getByLabel(say('purchase.review.ok')).check()
+    await tap('counter.putInStock')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
 
-  await page.context().setOffline(false)
-  await expect.poll(() => countWaiting(page)).toBe(0)
-  expect(await ask('GET', '/sales')).toMatchObject([{ total: 45_000 }])
-  expect(await ask('GET', '/purchases')).toMatchObject([{ total: 30_000, party_name: 'Lahori Traders' }])
-  expect(await ask('GET', '/expenses')).toMatchObject([{ amount: 700 }])
-  expect(await ask('GET', '/payments')).toMatchObject([{ amount: 1_000, party_name: 'Sajid Butt' }])
-}, 300_000)
+    await spend(700)
+    await receive(1_000)
+
+    await setDown(page, false)
+    await expect.poll(() => countWaiting(page)).toBe(0)
+    expect(await ask('GET', '/sales')).toMatchObject([{ total: 45_000 }])
+    expect(await ask('GET', '/purchases')).toMatchObject([{ total: 30_000, party_name: 'Lahori Traders' }])
+    expect(await ask('GET', '/expenses')).toMatchObject([{ amount: 700 }])
+    expect(await ask('GET', '/payments')).toMatchObject([{ amount: 1_000, party_name: 'Sajid Butt' }])
+  },
+  300_000,
+)
 
 test('screens are still cached for offline use if the connection drops for three seconds while they load', async () => {
   const { server } = await openShop()
