@@ -56,8 +56,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
     // The URL that prints stickers for 500 phones is longer than Node's default limit for headers.
     http: { maxHeaderSize: 48 * 1024 },
     bodyLimit: maxAnonymousBytes,
-    // Close the connection if a request doesn't arrive completely, for example because the phone has left the Wi-Fi. Other imports and
-    // exports wait until an upload has ended.
+    // Close the connection if a request doesn't arrive completely, for example because the phone has left the Wi-Fi.
     requestTimeout: 5 * 60_000,
     logger: { level: 'warn' },
     // The normal error handler doesn't get the errors of URLs that can't be parsed.

@@ -563,3 +563,13 @@ test('reserved pieces are sold only to their customer, and two tills cannot rese
   expect([(await release()).code, (await release()).code]).toEqual([undefined, 'not_reserved'])
   expect((await twoForAnybody()).code).toBeUndefined()
 })
+
+test('if a purchase is corrected, the new average cost stands on top of the item’s history', async () => {
+  const { owner } = await startShop()
+  const item = await enterItem(owner)
+  const first = await buy(owner, { misc: [itemLine(item, 10, 250)] })
+  await buy(owner, { misc: [itemLine(item, 10, 350)] })
+  const correction = { kind: 'supplier', party_id: first.party_id, misc: [itemLine(item, 10, 550)], paid: 0 }
+  await expectOk(owner.post(`/purchases/${first.id}/replace`, { ...correction, reason: 'Wrong price' }))
+  expect((await timelineOf(owner, item))[0]).toMatchObject({ field: 'avg_cost', old: 250, new: 350 })
+})

@@ -218,7 +218,7 @@ type Changes = Record<'items' | 'batches', { id: string }[]> &
 function saveItemMovements(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes) {
   const { shop, user } = asker
   const day = cause.day ?? asker.day
-  const at = cause.at ?? timestampOn(asker, day)
+  const at = timestampOn(asker, day)
   const rowsSql = (name: keyof Changes) => sql`jsonb_to_recordset(${JSON.stringify(changes[name])}::jsonb)`
   return tx.run(sql`
     with batch as (select * from ${rowsSql('batches')} as batch (id uuid, qty int, value bigint)),

@@ -26,8 +26,6 @@ export interface ItemCause {
   document: { type: EntryType | 'adjust_undo'; id: string; no?: string | null }
   /** Default: the day of the request. */
   day?: Day
-  /** The time that the item's history shows. Default: the time of the request, or midday on another day. */
-  at?: Date
   /** The party of the document. In a sale, he can have the pieces that are reserved for him. */
   party?: string | null
   note?: string | null

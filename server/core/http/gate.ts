@@ -75,8 +75,8 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
     const isHeavy = route.needsMuchMemory || offersWorkbook(contract.query)
     const isCacheable = route.who.needs === 'shop' && !route.who.roles
 
-    const answerRequest = async (request: FastifyRequest) => {
-      const { asker, result } = await runRoute(services, endpoint, request)
+    const answerRequest = async (context: RequestContext) => {
+      const { asker, result } = await runRoute(context)
       return { asker, result: result instanceof DeferredAnswer ? await result.write(services.files) : result }
     }
     const authorizeRequest = (request: FastifyRequest) => {
@@ -84,10 +84,10 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
       const visitor = readVisitor(request, credentials)
       return services.database.snapshot((tx) => authorize(tx, services.identify, route, visitor, credentials))
     }
-    const answerInTurn = async (request: FastifyRequest) => {
+    const answerInTurn = async (context: RequestContext) => {
       // Check the user first, so that anonymous requests don't get a place in the queue.
-      const { business } = await authorizeRequest(request)
-      return runInTurn(business ?? '', () => answerRequest(request))
+      const { business } = await authorizeRequest(context.request)
+      return runInTurn(business ?? '', () => answerRequest(context))
     }
     const onRequest = async (request: FastifyRequest) => {
       if (!isLongRequest(request)) return
@@ -101,7 +101,10 @@ export function registerEndpoints(server: FastifyInstance, services: Services, e
 
     const handleRequest = async (request: FastifyRequest, reply: FastifyReply) => {
       if (route.endsSession) reply.header('clear-site-data', '"cache"')
-      const { asker, result } = await (isHeavy ? answerInTurn(request) : answerRequest(request))
+      const context = createContext(services, endpoint, request)
+      // Receive the file before the request's turn. Otherwise an upload that breaks off would block other imports and exports.
+      if (route.uploadMegabytes) context.upload = await receiveUpload(context, route.uploadMegabytes)
+      const { asker, result } = await (isHeavy ? answerInTurn(context) : answerRequest(context))
       if (!answerSchema || result instanceof Refusal) return sendAnswer(reply, result, isCacheable)
       if (services.checksAnswers) checkAnswer(endpoint, answerSchema, result)
       if (!removeSecrets || (asker.user && canManage(asker))) return sendAnswer(reply, result, isCacheable)
@@ -137,12 +140,11 @@ interface RequestContext {
   prepared: unknown
 }
 
-/** Runs one request: receives its file, runs the route's `prepare`, and then its handler. Returns the user and the result. */
-async function runRoute(services: Services, endpoint: Endpoint, request: FastifyRequest) {
+function createContext(services: Services, endpoint: Endpoint, request: FastifyRequest): RequestContext {
   const { database } = services
   const { method, route } = endpoint
   const isWrite = method !== 'GET' || route.preview === true
-  const context: RequestContext = {
+  return {
     services,
     endpoint,
     request,
@@ -155,11 +157,16 @@ async function runRoute(services: Services, endpoint: Endpoint, request: Fastify
     upload: undefined,
     prepared: undefined,
   }
-  if (route.uploadMegabytes) context.upload = await receiveUpload(context, route.uploadMegabytes)
+}
+
+/** Runs one request: the route's `prepare`, and then its handler. Returns the user and the result. */
+async function runRoute(context: RequestContext) {
+  const { services, endpoint } = context
+  const { route } = endpoint
   if (route.prepare) {
     const { asker, content, savedAnswer } = await parseAndFindAnswer(context)
     if (savedAnswer) return { asker, result: savedAnswer.answer }
-    context.prepared = await route.prepare(database, asker, content)
+    context.prepared = await route.prepare(services.database, asker, content)
   }
   return route.ownTransactions ? runInOwnTransactions(context) : runInOneTransaction(context)
 }

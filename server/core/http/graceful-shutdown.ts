@@ -1,5 +1,5 @@
 import type { Socket } from 'node:net'
-import { setTimeout as sleep, setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import type { FastifyInstance } from 'fastify'
 
 /** Call this function before the server listens. It returns a function that stops the server after all requests were answered. */
@@ -26,7 +26,9 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
   })
   // Node's own function also closes connections on which an answer is still on its way.
   server.closeIdleConnections = () => {
-    for (const socket of idleSockets) socket.destroy()
+    setTimeout(() => {
+      for (const socket of idleSockets) socket.destroy()
+    }, maxRequestDelayMs)
   }
 
   return async () => {
@@ -40,7 +42,7 @@ export function prepareShutdown(app: FastifyInstance): () => Promise<unknown> {
 
 const maxAnswerMs = 20_000
 const maxAcceptingMs = 5_000
-/** How long the request of a new connection may be on its way. */
+/** How long a request may still be on its way when the server stops accepting connections. */
 const maxRequestDelayMs = 300
 
 /** Accepts the connections that are already waiting. If the server were closed first, their requests would be lost. */
@@ -55,5 +57,4 @@ async function acceptWaitingConnections({ server }: FastifyInstance) {
     hasNewConnection = false
     await yieldToEventLoop()
   }
-  await sleep(maxRequestDelayMs)
 }

@@ -192,7 +192,7 @@ async function addGoodsToStock(
   const itemMoves = await moveItems(
     tx,
     asker,
-    { reason: 'purchase', document, day, at, party, replaces: replacedPurchase?.id },
+    { reason: 'purchase', document, day, party, replaces: replacedPurchase?.id },
     itemLines.map((line) => ({
       item: line.accessory_id!,
       in: line.pieces,
