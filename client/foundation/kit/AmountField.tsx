@@ -70,6 +70,7 @@ export function NumberField({
         typingState.storeText(target, parsedValue)
         onChange(parsedValue)
       }}
+      onTouchStart={typingState.leaveTapsToBrowser}
       onMouseDown={typingState.keepSelectionAtFirstPress}
       onFocus={(event) => {
         // Show no thousands separators while the user edits the number. Otherwise he would have to move them after inserting a

@@ -383,6 +383,13 @@ describe('an amount', () => {
     expect([placesCursor(), placesCursor()]).toEqual([false, true])
   })
 
+  test('leaves the first tap on a touch screen to the browser, so that the second one places the cursor', () => {
+    render(<AmountForm />)
+    act(() => field().focus())
+    fireEvent.touchStart(field())
+    expect(fireEvent.mouseDown(field())).toBe(true)
+  })
+
   test('that the app changes while its field has the focus is selected, so that typing replaces it', () => {
     const renderCount = (value: string) => (
       <NumberField label="common.amount" value={value} onChange={() => {}} />

@@ -36,6 +36,10 @@ export function useTypedText(value: string) {
       if (isSelected && !wasPressed.current) event.preventDefault()
       wasPressed.current = true
     },
+    /** A touch screen itself keeps the selection at the first tap. If we prevented that tap, the cursor would need a third one. */
+    leaveTapsToBrowser() {
+      wasPressed.current = true
+    },
     storeText: (field: HTMLInputElement, parsedValue: string) =>
       setTypingState(
         document.activeElement === field
