@@ -99,14 +99,6 @@ test('a deleted item is no longer listed, but its history remains if it was sold
   expect((await timelineOf(owner, soldOut))[0]).toMatchObject({ reason: 'sale', amount: 300 })
 })
 
-test('an item’s history shows a purchase at its own time, even if it was entered days later', async () => {
-  const { owner } = await startShop()
-  const item = await enterItem(owner)
-  const purchased_at = `${addDays(shopDay(new Date()), -3)}T14:00:00.000Z`
-  await buy(owner, { misc: [itemLine(item, 2, 150)], purchased_at })
-  expect((await timelineOf(owner, item))[0]).toMatchObject({ reason: 'purchase', at: purchased_at })
-})
-
 test.each([
   { now: 'all 10 pieces', qty: 10, listed: [] },
   { now: '8 of 10 pieces', qty: 8, listed: [{ qty: 2 }] },

@@ -37,7 +37,7 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
     entry as (
       -- Sort by the order of entry, not by date: otherwise the counts after each movement would jump up and down.
       select max(movement.at) over (order by movement.seq) as sort_time, movement.seq, 0 as rank, json_build_object(
-        'kind', 'move', 'at', moment(coalesce(purchase.at, movement.at)), 'id', case when movement.reason <> 'adjust' or ${isManualAdjustmentSql} then movement.id end,
+        'kind', 'move', 'at', moment(movement.at), 'id', case when movement.reason <> 'adjust' or ${isManualAdjustmentSql} then movement.id end,
         'reason', movement.reason, 'qty_delta', qty_delta, 'qty_after', qty_after,
         'unit_cost', rupees(nullif(round(movement.value_paisa::numeric / qty_delta)::bigint, 0)),
         'party_name', (select name from party where party.shop_id = movement.shop_id and party.id = movement.party_id),
@@ -49,7 +49,6 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
         )
       ) as entry
       from item_movement movement left join billed on billed.movement_id = movement.id
-      left join purchase on movement.reason = 'purchase' and purchase.shop_id = movement.shop_id and purchase.id = movement.document_id
       -- Leave out movements of 0 pieces: they only correct a cost.
       where movement.shop_id = ${shop} and movement.item_id = ${id} and qty_delta <> 0
       union all

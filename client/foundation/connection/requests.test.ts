@@ -207,13 +207,19 @@ test('the app counts as offline if no answer or only a Wi-Fi login page arrives,
 })
 
 test.each([
-  { server: 'is down', ping: refusal(502), code: 'offline', online: false },
-  { server: 'took too long for this request', ping: undefined, code: 'http_error', online: true },
+  { server: 'is down', ping: refusal(502), codes: ['offline', 'offline'], online: false },
+  {
+    server: 'took too long for this request',
+    ping: refusal(401),
+    codes: ['http_error', 'upload_failed'],
+    online: true,
+  },
 ])('if a proxy answers because the server $server, the app counts as online: $online', async (row) => {
-  const requests = mockServer({ 'GET /parties': refusal(504), 'GET /me': row.ping })
-  await expect(apiGet(parties)).rejects.toMatchObject({ code: row.code })
+  const requests = mockServer({ 'GET /me': row.ping }, () => refusal(504))
+  await expect(apiGet(parties)).rejects.toMatchObject({ code: row.codes[0] })
+  await expect(uploadFile(new File([''], 'a.jpg'))).rejects.toMatchObject({ code: row.codes[1] })
   expect(isOnline()).toBe(row.online)
-  expect(requests).toHaveLength(2)
+  expect(requests).toHaveLength(4)
 })
 
 test('a tab takes over new tokens and a sign-out from other tabs, but keeps its own branch', () => {

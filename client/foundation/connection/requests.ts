@@ -185,14 +185,13 @@ async function sendOnce<Answer>(
     setOnline(false)
     throw createNoAnswerError(idempotencyKey)
   }
-  const error = response.ok ? undefined : createApiError(response, answer, fallbackError)
-  if (error?.code === 'http_error' && [502, 503, 504].includes(error.status)) {
-    // A proxy has answered. Find out whether the server is down, or whether only this request took too long.
+  if ([502, 503, 504].includes(response.status)) {
+    // Probably a proxy has answered. Find out whether the server is down, or whether only this request took too long.
     if (path === pingPath) setOnline(false)
     else await pingServer()
     if (!isOnline()) throw createNoAnswerError(idempotencyKey)
   } else setOnline(true)
-  if (error) throw error
+  if (!response.ok) throw createApiError(response, answer, fallbackError)
   return answer as Answer
 }
 
