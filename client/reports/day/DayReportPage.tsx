@@ -205,7 +205,7 @@ function SoldItemRow({ item }: { item: DayItem }) {
             {formatWhole(item.amount)}
           </span>
           <span
-            className={`rounded-full px-2 text-[0.6875rem] font-bold ${ur ? 'urdu leading-[2]' : 'py-0.5'} ${returned ? tints.return : (paymentMethodTones[paymentMethod] ?? tints.plain)}`}
+            className={`rounded-full px-2 text-[0.6875rem] font-bold ${ur ? 'urdu leading-[2.4]' : 'py-0.5'} ${returned ? tints.return : (paymentMethodTones[paymentMethod] ?? tints.plain)}`}
           >
             <GlossText text={pick(returned ? 'counter.returned' : `counter.how.${paymentMethod}`)} />
           </span>
