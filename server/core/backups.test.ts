@@ -134,6 +134,26 @@ test('the home screen reports a missing backup until one succeeds', {
   await closeTestApp()
 })
 
+test('backups of other shops in the backup folder stay, and don’t prevent those of this one', {
+  timeout: 300_000,
+}, async () => {
+  const errorSpy = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const shop = await openShop('data')
+  const shared = join(folder, 'shared')
+  const others = ['2015-11-10', '2015-11-11.unfinished']
+  for (const day of others) {
+    await mkdir(join(shared, day), { recursive: true })
+    await writeFile(join(shared, day, 'secret.key'), 'of another shop')
+  }
+  expect(await shop.backUp({ BACKUP_DIR: shared })).toBe(true)
+  const [tonight] = (await readdir(shared)).filter((name) => !others.includes(name))
+  await writeFile(join(shared, tonight!, 'secret.key'), 'of another shop')
+  expect(await shop.backUp({ BACKUP_DIR: shared })).toBe(false)
+  expect(errorSpy.mock.lastCall?.[0]).toContain('Set BACKUP_DIR to a folder that nothing else uses')
+  expect((await readdir(shared)).sort()).toEqual([...others, tonight])
+  await closeTestApp()
+})
+
 test('an update backs up the data once before changing it, and changes nothing if the backup fails', {
   timeout: 300_000,
 }, async () => {

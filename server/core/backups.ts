@@ -1,4 +1,5 @@
-import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { copyFile, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { addDays, type Day, shopDay } from '../../contract/days.ts'
 import { ChildLimitExceeded, runInChildProcess } from './child-process.ts'
@@ -15,6 +16,8 @@ import { reservedDiskBytes } from './machine.ts'
  */
 
 type Folders = Pick<Environment, 'DATA_DIR'> & Partial<Pick<Environment, 'BACKUP_DIR'>>
+
+export const backupFolderOf = ({ DATA_DIR, BACKUP_DIR }: Folders) => BACKUP_DIR ?? `${DATA_DIR}-backups`
 
 const minute = 60_000
 /** The time of the backup: 4 in the morning, when nobody sells. */
@@ -43,16 +46,18 @@ export function startBackups(database: Database, environment: Environment): () =
 /** Makes tonight's backup, unless it exists already. Returns false if that fails. The owner then sees a notice. */
 export async function backUp(
   database: Database,
-  { DATA_DIR, BACKUP_DIR = `${DATA_DIR}-backups` }: Folders,
+  folders: Folders,
   stopSignal?: AbortSignal,
 ): Promise<boolean> {
   // Only the embedded database needs these backups: a PostgreSQL server has its own backup tools.
   if (!database.withoutCheckpoints) return true
+  const { DATA_DIR } = folders
+  const BACKUP_DIR = backupFolderOf(folders)
   const day = shopDay(new Date(Date.now() - backupTimeOfDay))
   try {
-    let existingBackups = await prepareFolderAndListBackups(BACKUP_DIR)
+    let existingBackups = await prepareFolderAndListBackups(BACKUP_DIR, DATA_DIR)
     if (!existingBackups.includes(day)) {
-      existingBackups = await renameLaterBackups(BACKUP_DIR, existingBackups, day)
+      existingBackups = await renameLaterBackups(BACKUP_DIR, DATA_DIR, existingBackups, day)
       await database.withoutCheckpoints(() =>
         copyDataFolder(DATA_DIR, BACKUP_DIR, day, existingBackups.at(-1)),
       )
@@ -68,7 +73,6 @@ export async function backUp(
     console.error(
       `There is no backup of ${day} in ${BACKUP_DIR}: ${describeBackupError(error)}. The one before is untouched.`,
     )
-    await deleteUnfinishedAndListBackups(BACKUP_DIR).catch(() => {})
     await database
       .transaction((tx) =>
         tx.run(sql`insert into missing_backup (day) values (${day}) on conflict do nothing`),
@@ -84,25 +88,22 @@ export async function backUp(
  *
  * `firstMigration`: the first migration that will run (`migrations.ts`).
  */
-export async function copyDataBeforeUpdate(
-  database: Database,
-  { DATA_DIR, BACKUP_DIR = `${DATA_DIR}-backups` }: Folders,
-  firstMigration: string,
-) {
+export async function copyDataBeforeUpdate(database: Database, folders: Folders, firstMigration: string) {
   // Only the embedded database needs this copy: a PostgreSQL server has its own backup tools.
   if (!database.withoutCheckpoints) return
+  const { DATA_DIR } = folders
+  const BACKUP_DIR = backupFolderOf(folders)
   const updateSuffix = `-before-${firstMigration}`
   const name = shopDay(new Date()) + updateSuffix
   console.log(`This release changes how the data is kept. First it is copied to ${join(BACKUP_DIR, name)} …`)
   try {
-    const existingBackups = await prepareFolderAndListBackups(BACKUP_DIR)
+    const existingBackups = await prepareFolderAndListBackups(BACKUP_DIR, DATA_DIR)
     // If this update has failed before, it has left a copy. Replace that copy, because it is older than the data.
     for (const backup of existingBackups)
       if (backup.endsWith(updateSuffix)) await deleteBackup(BACKUP_DIR, backup)
     const latestBackup = existingBackups.findLast((backup) => !backup.endsWith(updateSuffix))
     await database.withoutCheckpoints(() => copyDataFolder(DATA_DIR, BACKUP_DIR, name, latestBackup))
   } catch (error) {
-    await deleteUnfinishedAndListBackups(BACKUP_DIR).catch(() => {})
     throw new StartRefusal(
       `This release changes how the data is kept, and it could not be copied to ${BACKUP_DIR} before: ${describeBackupError(error)}. Nothing was changed. Make room, name another folder in BACKUP_DIR, or start once with UPDATE_WITHOUT_COPY=yes.`,
     )
@@ -131,34 +132,57 @@ async function copyDataFolder(
     unfinishedFolder: finishedFolder + unfinishedSuffix,
     previousBackup: previousBackup && join(backupFolder, previousBackup),
   }
-  const outcome = await runInChildProcess<{ failure?: string }>(
-    new URL('database/copy.mjs', import.meta.url),
-    // Leave some space free, because the database may be on the same disk.
-    { ...paths, reserve: 2 * reservedDiskBytes },
-    { megabytes: 512, seconds: 6 * 3600 },
-  )
-  if (outcome.failure) throw Object.assign(new Error(outcome.failure), outcome)
+  if (existsSync(finishedFolder))
+    throw new Error(`${backupName} belongs to others. Set BACKUP_DIR to a folder that nothing else uses`)
+  await mkdir(paths.unfinishedFolder, { mode: 0o700 })
+  try {
+    // Copy the key first: it tells other servers whose copy this is.
+    if (existsSync(keyPath(dataFolder))) await copyFile(keyPath(dataFolder), keyPath(paths.unfinishedFolder))
+    const outcome = await runInChildProcess<{ failure?: string }>(
+      new URL('database/copy.mjs', import.meta.url),
+      // Leave some space free, because the database may be on the same disk.
+      { ...paths, reserve: 2 * reservedDiskBytes },
+      { megabytes: 512, seconds: 6 * 3600 },
+    )
+    if (outcome.failure) throw Object.assign(new Error(outcome.failure), outcome)
+  } catch (error) {
+    await rm(paths.unfinishedFolder, { recursive: true, force: true }).catch(() => {})
+    throw error
+  }
 }
 
 const unfinishedSuffix = '.unfinished'
 const isCopyBeforeUpdate = (name: string) => name.includes('-before-')
 
 /** Creates the backup folder if necessary, and returns the names of its complete backups, oldest first. */
-async function prepareFolderAndListBackups(folder: string): Promise<string[]> {
+async function prepareFolderAndListBackups(folder: string, dataFolder: string): Promise<string[]> {
   // If the parent folder is missing, the backup disk isn't connected. Then fail, instead of creating the folder on another disk.
   await mkdir(folder, { mode: 0o700 }).catch((error) => {
     if (error.code !== 'EEXIST') throw error
   })
-  return deleteUnfinishedAndListBackups(folder)
+  return deleteUnfinishedAndListBackups(folder, dataFolder)
 }
 
-/** Deletes backups that were interrupted while they were made or removed. Returns the names of the others, oldest first. */
-async function deleteUnfinishedAndListBackups(folder: string): Promise<string[]> {
-  const backupNamePattern = /^\d{4}-\d\d-\d\d(-before-\d+)?(\.unfinished)?$/
-  const names = (await readdir(folder)).filter((name) => backupNamePattern.test(name)).sort()
-  for (const name of names.filter((name) => name.endsWith(unfinishedSuffix)))
-    await rm(join(folder, name), { recursive: true, force: true })
-  return names.filter((name) => !name.endsWith(unfinishedSuffix))
+const backupNamePattern = /^\d{4}-\d\d-\d\d(-before-\d+)?(\.unfinished)?$/
+const keyPath = (folder: string) => join(folder, 'secret.key')
+const readKey = (folder: string) => readFile(keyPath(folder), 'hex').catch(() => undefined)
+
+/**
+ * Deletes backups that were interrupted while they were made or removed. Returns the names of the others, oldest first.
+ *
+ * Each data folder has its own key, and so have its backups. Whatever has another key belongs to others, and stays.
+ */
+async function deleteUnfinishedAndListBackups(folder: string, dataFolder: string): Promise<string[]> {
+  const ownKey = await readKey(dataFolder)
+  const backups: string[] = []
+  for (const name of (await readdir(folder)).filter((name) => backupNamePattern.test(name)).sort()) {
+    const key = await readKey(join(folder, name))
+    const isUnfinished = name.endsWith(unfinishedSuffix)
+    if (key !== ownKey && !(isUnfinished && !key)) continue
+    if (isUnfinished) await rm(join(folder, name), { recursive: true, force: true })
+    else backups.push(name)
+  }
+  return backups
 }
 
 /**
@@ -166,7 +190,12 @@ async function deleteUnfinishedAndListBackups(folder: string): Promise<string[]>
  * tonight. Otherwise it would outlive newer backups, and a later night would seem to have its backup already. If all backups are
  * later, the clock is behind now, and none is renamed.
  */
-async function renameLaterBackups(folder: string, backups: string[], day: Day): Promise<string[]> {
+async function renameLaterBackups(
+  folder: string,
+  dataFolder: string,
+  backups: string[],
+  day: Day,
+): Promise<string[]> {
   const isClockBehind = backups.every((name) => name > day)
   const laterBackups = backups.filter((name) => name > day && !isCopyBeforeUpdate(name))
   let freeDay = day
@@ -175,7 +204,7 @@ async function renameLaterBackups(folder: string, backups: string[], day: Day): 
     while (backups.includes(freeDay))
     await rename(join(folder, name), join(folder, freeDay))
   }
-  return deleteUnfinishedAndListBackups(folder)
+  return deleteUnfinishedAndListBackups(folder, dataFolder)
 }
 
 /** Rename the folder before deleting it, so that a half-deleted backup never looks complete. */
