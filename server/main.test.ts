@@ -1,8 +1,9 @@
-import { spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 import { createEmptySchema, newPhoneNumber } from './testing/shop.ts'
 
@@ -10,9 +11,11 @@ import { createEmptySchema, newPhoneNumber } from './testing/shop.ts'
 async function startServer(settings: Record<string, string>) {
   const server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
     env: { PATH: process.env.PATH, HOST: '127.0.0.1', PORT: '0', ...settings },
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'pipe'],
   })
-  const ended = once(server, 'exit')
+  let errors = ''
+  server.stderr.on('data', (text) => (errors += text))
+  const ended = once(server, 'close')
   onTestFinished(async () => {
     server.kill('SIGKILL')
     await ended
@@ -22,7 +25,7 @@ async function startServer(settings: Record<string, string>) {
       const [found] = /http:\/\/localhost:\d+/.exec(String(text)) ?? []
       if (found) open(found)
     })
-    void ended.then(() => fail(new Error('The server did not start')))
+    void ended.then(() => fail(new Error(`The server did not start: ${errors}`)))
   })
   return { address, ended, kill: (signal: NodeJS.Signals) => server.kill(signal) }
 }
@@ -86,5 +89,39 @@ test.runIf(process.env.TEST_DATABASE_URL)(
     for (const [key, no] of [...answered].slice(0, 8)) expect(await sell(key)).toBe(no)
     expect((await ask('/ledger/accounts'))[0].balance).toBe(8 * 12 * 300)
     expect((await ask('/shop-audit/reconcile?preset=all_time')).ok).toBe(true)
+  },
+)
+
+test.runIf(process.env.TEST_DATABASE_URL)(
+  'shops that have moved to a PostgreSQL server are no longer opened from their old database, nor without their data folder',
+  { timeout: 120_000 },
+  async () => {
+    const folder = await mkdtemp(join(tmpdir(), 'veltora-moved-'))
+    onTestFinished(() => rm(folder, { recursive: true }))
+    const [DATA_DIR, DATABASE_URL] = [join(folder, 'data'), await createEmptySchema()]
+    const before = await startServer({ DATA_DIR })
+    const owner = {
+      shop_name: 'Hall Road',
+      owner_name: 'Bilal',
+      phone: newPhoneNumber(),
+      password: 'bazaar 47',
+    }
+    const signUp = await fetch(`${before.address}/api/v1/auth/signup`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ ...owner, locale: 'en' }),
+    })
+    expect(signUp.ok).toBe(true)
+    before.kill('SIGTERM')
+    await before.ended
+
+    await promisify(execFile)(process.execPath, ['--import', 'tsx', 'scripts/to-postgres.ts'], {
+      env: { PATH: process.env.PATH, DATA_DIR, DATABASE_URL },
+    })
+    await expect(startServer({ DATA_DIR })).rejects.toThrow('set DATABASE_URL')
+    await expect(startServer({ DATA_DIR: join(folder, 'unplugged'), DATABASE_URL })).rejects.toThrow(
+      'Is its disk connected?',
+    )
+    await startServer({ DATA_DIR, DATABASE_URL })
   },
 )

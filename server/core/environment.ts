@@ -45,7 +45,8 @@ const Settings = z.object({
   PUBLIC_URL: z
     .url({ protocol: /^https?$/ })
     .optional()
-    .transform((url) => url?.replace(/\/+$/, '')),
+    // Somebody may have copied the address of a page.
+    .transform((url) => url && new URL(url).origin),
   TRUST_PROXY: yesOrNo.default(false),
   /** Whether anybody can create a shop at `/signup`. */
   OPEN_SIGNUP: yesOrNo.default(true),

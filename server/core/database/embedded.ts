@@ -1,6 +1,6 @@
 import { fdatasyncSync } from 'node:fs'
 import { access, chmod, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { PGlite } from '@electric-sql/pglite'
 import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
@@ -61,8 +61,17 @@ const exists = (path: string) =>
 // The PostgreSQL version of this release, as in its file PG_VERSION. Before you raise it, read `docs/embedded-database.md`.
 const postgresVersion = 19
 
+/** The name that the database gets when its shops have moved to a PostgreSQL server. */
+export const movedDatabaseName = 'database-before-postgres'
+
 async function refuseUnreadableData(databasePath: string) {
-  if (!(await exists(databasePath))) return
+  if (!(await exists(databasePath))) {
+    const movedDatabasePath = join(dirname(databasePath), movedDatabaseName)
+    if (!(await exists(movedDatabasePath))) return
+    throw new StartRefusal(
+      `These shops have moved to a PostgreSQL server: set DATABASE_URL. Nothing was changed. To open them as they were before the move, rename ${movedDatabasePath} to database.`,
+    )
+  }
   const version = Number(await readFile(join(databasePath, 'PG_VERSION'), 'utf8').catch(() => ''))
   if (version === postgresVersion) return
   if (version > postgresVersion)
