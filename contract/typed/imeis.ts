@@ -21,3 +21,12 @@ export const findImeis = (text: string): string[] =>
 /** Removes the label and the software version from a scanned IMEI. Other codes are returned unchanged. */
 export const extractScannedImei = (code: string) =>
   /^imei|\/\d\d$/i.test(code.trim()) ? (findImeis(code)[0] ?? code) : code
+
+/**
+ * Lists the forms in which scanners send a printed code. An EAN-13 that begins with 0 is also a UPC-A, and most scanners send it
+ * without the 0.
+ */
+export const listScannedForms = (code: string): string[] => {
+  if (/^\d{12}$/.test(code)) return [code, `0${code}`]
+  return /^0\d{12}$/.test(code) ? [code, code.slice(1)] : [code]
+}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addParty, enterPhone, expectOk, sell, unitLine } from '../testing/goods.ts'
+import { addParty, enterItem, enterPhone, expectOk, sell, unitLine } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 import { receiptCode, repairSlipCode } from '../trade/paper/codes.ts'
 
@@ -8,6 +8,17 @@ test('looking up an unknown barcode returns an empty result instead of an error'
   const salesman = await hire('salesman')
   const { status, body } = await salesman.get('/barcodes/lookup?code=VQ000123')
   expect({ status, ...body }).toMatchObject({ status: 200, kind: 'none', code: 'VQ000123', sellable: false })
+})
+
+test('an EAN-13 barcode that begins with 0 is found with and without that 0', async () => {
+  const { owner } = await startShop()
+  const cable = await enterItem(owner, { supplier_skus: [{ sku: '0190199534865' }] })
+  const charger = await enterItem(owner, { supplier_skus: [{ sku: '194253494317' }] })
+  const codes = ['190199534865', '0194253494317']
+  const found = await Promise.all(codes.map((code) => owner.get(`/barcodes/lookup?code=${code}`)))
+  expect(found.map(({ body }) => body.item?.id)).toEqual([cable.id, charger.id])
+  const count = (await owner.post('/barcodes/count', { codes })).body
+  expect([count.found_items.length, count.unexpected]).toEqual([2, []])
 })
 
 test("a barcode from another branch isn't mistaken for a local document with the same number", async () => {

@@ -1,6 +1,6 @@
 import type { BarcodeLookup } from '../../contract/reports/barcodes.ts'
 import { isOnShelf, normalizeSerial } from '../../contract/stock/values.ts'
-import { extractScannedImei } from '../../contract/typed/imeis.ts'
+import { extractScannedImei, listScannedForms } from '../../contract/typed/imeis.ts'
 import { heldPiecesSql, isItemListedSql } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
@@ -28,16 +28,9 @@ async function lookUpBarcode(
   asker: Asker,
   { code: scannedCode }: RequestTo<'GET /barcodes/lookup'>,
 ): Promise<BarcodeLookup> {
-  const { shop } = asker
   const code = extractScannedImei(scannedCode)
-  const documentNumber = await documentNumberFromCode(tx, shop, code)
-  const match =
-    (await findUnit(tx, shop, code)) ??
-    (await findItem(tx, shop, code.toUpperCase())) ??
-    (await findRepair(tx, shop, documentNumber.toUpperCase())) ??
-    (await findSale(tx, shop, documentNumber)) ??
-    (await findUnit(tx, shop, code, 'by its box')) ??
-    (await findInOtherBranch(tx, asker, code))
+  let match: Match
+  for (const form of listScannedForms(code)) match ??= await findMatch(tx, asker, form)
   return {
     kind: 'none',
     code,
@@ -52,6 +45,19 @@ async function lookUpBarcode(
 }
 
 type Match = Partial<BarcodeLookup> | undefined
+
+async function findMatch(tx: Transaction, asker: Asker, code: string): Promise<Match> {
+  const { shop } = asker
+  const documentNumber = await documentNumberFromCode(tx, shop, code)
+  return (
+    (await findUnit(tx, shop, code)) ??
+    (await findItem(tx, shop, code.toUpperCase())) ??
+    (await findRepair(tx, shop, documentNumber.toUpperCase())) ??
+    (await findSale(tx, shop, documentNumber)) ??
+    (await findUnit(tx, shop, code, 'by its box')) ??
+    (await findInOtherBranch(tx, asker, code))
+  )
+}
 
 async function findInOtherBranch(tx: Transaction, asker: Asker, code: string): Promise<Match> {
   const branch =

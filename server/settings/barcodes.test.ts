@@ -30,7 +30,7 @@ test('a test label shows a barcode without using up a number', async () => {
   const { owner } = await startShop()
   const { barcode } = await enterPhone(owner)
   expect((await owner.get('/barcodes/test-label?type=qr')).body).toContain(barcode)
-  expect((await owner.get('/barcodes/test-label?type=ean13')).body).toContain('0000000000024')
+  expect((await owner.get('/barcodes/test-label?type=ean13')).body).toContain('2000000000022')
   expect((await owner.get('/barcodes/settings')).body).toMatchObject({ type: 'code128', seq: 1 })
 })
 

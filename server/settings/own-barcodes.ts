@@ -19,7 +19,8 @@ export const readBarcodeSettings = (tx: Transaction, shop: string) =>
 export function formatBarcode({ type, prefix }: Pick<BarcodeNumbering, 'type' | 'prefix'>, number: number) {
   const code = prefix + String(number).padStart(6, '0')
   if (type !== 'ean13') return { code, barcode: code }
-  const prefixDigits = prefix.replace(/\D/g, '')
+  // Shops may use 2 for their own goods. A code that begins with 0 would be a UPC-A, and scanners would leave the 0 out.
+  const prefixDigits = prefix.replace(/\D/g, '') || '2'
   const digits = (prefixDigits + String(number).padStart(12 - prefixDigits.length, '0')).slice(-12)
   const sum = [...digits].reduce((total, digit, index) => total + Number(digit) * (index % 2 ? 3 : 1), 0)
   return { code, barcode: digits + ((10 - (sum % 10)) % 10) }

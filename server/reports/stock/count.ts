@@ -1,6 +1,7 @@
 import { sumOf } from '../../../contract/money.ts'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { type DeviceStatus, isOnShelf, normalizeSerial } from '../../../contract/stock/values.ts'
+import { listScannedForms } from '../../../contract/typed/imeis.ts'
 import { isItemListedSql, itemLabelSql, piecesInRepairsSql } from '../../accessories/item-sql.ts'
 import { listViaJson, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
@@ -38,13 +39,13 @@ async function compareWithShelf(
   request: RequestTo<'POST /barcodes/count'>,
 ): Promise<StockCountResult> {
   const codes = request.codes.map((code) => code.trim()).filter(Boolean)
-  const upperCaseCodes = [...new Set(codes.map((code) => code.toUpperCase()))]
-  const units = await listCandidates(tx, shop, upperCaseCodes)
+  const searchedCodes = [...new Set(codes.flatMap((code) => listScannedForms(code.toUpperCase())))]
+  const units = await listCandidates(tx, shop, searchedCodes)
   const shelfUnits = units.filter(({ status }) => isOnShelf(status))
   const unitsByNumber = indexBy(units, (unit) => [unit.imei1, unit.imei2, unit.serial_key])
   const unitsByBarcode = indexBy(units, (unit) => [unit.barcode])
   const shelfUnitsByBoxCode = indexBy(shelfUnits, (unit) => [unit.manufacturer_code])
-  const itemsByCode = indexBy(await listScannedItems(tx, shop, upperCaseCodes), ({ code }) => [code])
+  const itemsByCode = indexBy(await listScannedItems(tx, shop, searchedCodes), ({ code }) => [code])
   // The row that counts an item. Items with the same dealer's code, such as the colours of a cover, have one row together: the code
   // doesn't say which of them was scanned.
   const rowsByItem = new Map<string, Item>()
@@ -61,12 +62,13 @@ async function compareWithShelf(
   const unexpectedScans = new Map<string, StockCountResult['unexpected'][number]>()
   const foundItems = new Set<Item>()
   for (const code of codes) {
-    const [unitWithNumber] =
-      unitsByNumber.get(normalizeSerial(code)) ?? unitsByBarcode.get(code.toUpperCase()) ?? []
-    const item = rowsByItem.get(itemsByCode.get(code.toUpperCase())?.[0]?.id ?? '')
+    const findByCode = <Row>(rows: Map<string, Row[]>) =>
+      listScannedForms(code.toUpperCase()).flatMap((form) => rows.get(form) ?? [])[0]
+    const unitWithNumber = unitsByNumber.get(normalizeSerial(code))?.[0] ?? findByCode(unitsByBarcode)
+    const item = rowsByItem.get(findByCode(itemsByCode)?.id ?? '')
     // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
     // it.
-    const unitsWithBoxCode = shelfUnitsByBoxCode.get(code) ?? []
+    const unitsWithBoxCode = listScannedForms(code).flatMap((form) => shelfUnitsByBoxCode.get(form) ?? [])
     const unit = unitWithNumber ?? (!item && unitsWithBoxCode.length === 1 ? unitsWithBoxCode[0] : undefined)
     if (unit && isOnShelf(unit.status)) foundUnits.add(unit)
     else if (unit)
