@@ -1,6 +1,7 @@
 import type { ItemRow } from '../../contract/accessories/items.ts'
 import { defaultItemKinds, hiddenItemKinds } from '../../contract/accessories/values.ts'
 import { searchGoods } from '../../contract/search.ts'
+import { listScannedForms } from '../../contract/typed/imeis.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { buildTextKey, nameOf, type TextValue, translator } from '../foundation/text/translator.ts'
@@ -31,9 +32,12 @@ export const searchItems = (items: ItemRow[], search: string): ItemRow[] =>
  * The user must then pick the right one.
  */
 export function findItemsByCode(items: ItemRow[], scannedCode: string): ItemRow[] {
-  const code = scannedCode.toUpperCase()
-  const itemWithOwnCode = items.find(({ sku, barcode }) => [sku, barcode].includes(code))
-  return itemWithOwnCode ? [itemWithOwnCode] : items.filter(({ codes }) => codes?.includes(code))
+  for (const code of listScannedForms(scannedCode.toUpperCase())) {
+    const itemWithOwnCode = items.find(({ sku, barcode }) => [sku, barcode].includes(code))
+    const matches = itemWithOwnCode ? [itemWithOwnCode] : items.filter(({ codes }) => codes?.includes(code))
+    if (matches.length) return matches
+  }
+  return []
 }
 
 /**

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { copyFile, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { addDays, type Day, shopDay } from '../../contract/days.ts'
 import { ChildLimitExceeded, runInChildProcess } from './child-process.ts'
@@ -136,8 +136,10 @@ async function copyDataFolder(
     throw new Error(`${backupName} belongs to others. Set BACKUP_DIR to a folder that nothing else uses`)
   await mkdir(paths.unfinishedFolder, { mode: 0o700 })
   try {
-    // Copy the key first: it tells other servers whose copy this is.
-    if (existsSync(keyPath(dataFolder))) await copyFile(keyPath(dataFolder), keyPath(paths.unfinishedFolder))
+    // Copy the key first: it tells other servers whose copy this is. `copyFile` would also copy its write protection, and the
+    // child process could then not write it again.
+    if (existsSync(keyPath(dataFolder)))
+      await writeFile(keyPath(paths.unfinishedFolder), await readFile(keyPath(dataFolder)), { mode: 0o600 })
     const outcome = await runInChildProcess<{ failure?: string }>(
       new URL('database/copy.mjs', import.meta.url),
       // Leave some space free, because the database may be on the same disk.
@@ -201,7 +203,7 @@ async function renameLaterBackups(
   let freeDay = day
   for (const name of isClockBehind ? [] : laterBackups.reverse()) {
     do freeDay = addDays(freeDay, -1)
-    while (backups.includes(freeDay))
+    while (existsSync(join(folder, freeDay)))
     await rename(join(folder, name), join(folder, freeDay))
   }
   return deleteUnfinishedAndListBackups(folder, dataFolder)

@@ -3,6 +3,7 @@ import { type ComponentProps, useEffect, useEffectEvent, useId, useState } from 
 import { packUnits } from '../../../contract/accessories/values.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { isImei } from '../../../contract/stock/values.ts'
+import { commonPartOfForms } from '../../../contract/typed/imeis.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { findItemsByCode } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
@@ -167,7 +168,7 @@ function useScannedGoods(
         : {},
     )
     if (needsForm && !tradeLines.devices) openItemPicker({ code })
-    if (scanResult.isShared) openItemPicker({ sharedCode: code })
+    if (scanResult.isShared) openItemPicker({ sharedCode: commonPartOfForms(code) })
     setLookingUp(false)
   })
   useEffect(() => {

@@ -207,14 +207,20 @@ test.each([
   },
 )
 
-test('if the device is offline, an item is found by a dealer’s or another branch’s code', async () => {
-  mockServer({ 'GET /accessories': [aRecord(ItemRow, { ...cable, codes: ['VQ000001'] })] })
-  await open()
-  onTestFinished(() => setOnline(true))
-  setOnline(false)
-  await scan('vq000001')
-  await waitFor(() => expect(total()).toBe('Rs. 300'))
-})
+test.each([
+  { code: 'VQ000001', scanned: 'vq000001' },
+  { code: '0190199534865', scanned: '190199534865' },
+])(
+  'if the device is offline, an item with the dealer’s or another branch’s code $code is found by $scanned',
+  async ({ code, scanned }) => {
+    mockServer({ 'GET /accessories': [aRecord(ItemRow, { ...cable, codes: [code] })] })
+    await open()
+    onTestFinished(() => setOnline(true))
+    setOnline(false)
+    await scan(scanned)
+    await waitFor(() => expect(total()).toBe('Rs. 300'))
+  },
+)
 
 test.each([true, false])(
   'if a scanned code belongs to two colours, the user picks the colour for each scan (online: %s)',

@@ -3,6 +3,7 @@ import { searchGoods } from '../../../../contract/search.ts'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { normalizeSerial } from '../../../../contract/stock/values.ts'
 import type { SaleRequest } from '../../../../contract/trade/sales.ts'
+import { listScannedForms } from '../../../../contract/typed/imeis.ts'
 import { type OutboxItem, useOutbox } from '../../../foundation/connection/outbox.ts'
 import { activeShopKey, findCachedLists, queryString } from '../../../foundation/connection/queries.ts'
 import { queryCache } from '../../../foundation/connection/queryCache.ts'
@@ -28,7 +29,9 @@ const searchableNumbersOf = ({ imei1, imei2, serial, barcode }: Device) =>
 
 export function findCachedUnit(code: string): Device | undefined {
   const units = queryCache.getQueryData<Device[]>([activeShopKey(), unitsInStockPath])
-  const unit = units?.find((candidate) => searchableNumbersOf(candidate).includes(normalizeSerial(code)))
+  const [unit] = listScannedForms(normalizeSerial(code)).flatMap(
+    (form) => units?.find((candidate) => searchableNumbersOf(candidate).includes(form)) ?? [],
+  )
   return unit && listUnitIdsSoldOffline(useOutbox.getState().queue).has(unit.id)
     ? { ...unit, status: 'sold' }
     : unit
