@@ -57,6 +57,13 @@ test.each([
   },
 )
 
+test('an offline expense is dated by the server’s clock if the device’s clock is two days behind', async () => {
+  const { salesman, spend } = await openShop()
+  const deviceTime = daysAgo(2).toISOString()
+  await spend({ 'x-made-at': deviceTime, 'x-sent-at': deviceTime })
+  expect((await salesman.get('/expenses')).body).toMatchObject([{ date: shopDay(new Date()) }])
+})
+
 test('a cash count is for today, even if the client sends the time of a past day', async () => {
   const { shop, salesman, spend } = await openShop()
   const expense = (await spend(madeAt(2))).body

@@ -365,10 +365,11 @@ const timestampAndDay = (at: Date) => ({ at, day: shopDay(at) })
 const maxLateWriteAgeMs = 60 * 86_400_000
 
 /**
- * Reads when a late write was made. Ignores a time of more than 60 days ago, because it must be wrong. If the device's clock is
- * ahead, returns the present time.
+ * Reads when a late write was made, by this server's clock: `x-sent-at` tells what the device's clock shows now. Ignores a time of
+ * more than 60 days ago, because it must be wrong.
  */
 function readMadeAt({ headers }: FastifyRequest): Date | undefined {
-  const madeAt = Math.min(Date.parse(String(headers['x-made-at'])), Date.now())
+  const clockError = Date.parse(String(headers['x-sent-at'])) - Date.now() || 0
+  const madeAt = Math.min(Date.parse(String(headers['x-made-at'])) - clockError, Date.now())
   return Date.now() - madeAt <= maxLateWriteAgeMs ? new Date(madeAt) : undefined
 }
