@@ -9,7 +9,8 @@ import { openDatabase } from '../server/core/database/open-database.ts'
 import { describeStartFailure, readEnvironment, StartRefusal } from '../server/core/environment.ts'
 
 async function copyShops() {
-  const { DATA_DIR, DATABASE_URL } = readEnvironment(process.env)
+  const environment = readEnvironment(process.env)
+  const { DATA_DIR, DATABASE_URL } = environment
   if (!DATABASE_URL) throw new StartRefusal('Set DATABASE_URL to the PostgreSQL server that the shops go to.')
   if (!existsSync(join(DATA_DIR, 'database')))
     throw new StartRefusal(`${DATA_DIR} holds no database. Set DATA_DIR to the folder of the shops.`)
@@ -17,11 +18,11 @@ async function copyShops() {
     throw new StartRefusal(
       `${join(DATA_DIR, movedDatabaseName)} is there from an earlier move. Rename it, then run this again. Nothing was changed.`,
     )
-  const target = await openDatabase({ DATA_DIR, DATABASE_URL })
+  const target = await openDatabase(environment)
   try {
     if (await target.transaction((tx) => tx.find(sql`select from app_user limit 1`)))
       throw new StartRefusal('The database of DATABASE_URL holds shops already. Nothing was changed.')
-    const source = await openDatabase({ DATA_DIR })
+    const source = await openDatabase({ ...environment, DATABASE_URL: undefined })
     let count: number
     try {
       console.log('Copying …')

@@ -4,7 +4,7 @@ import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { setFlagsFromString } from 'node:v8'
 import { buildApp } from './app.ts'
-import { backupFolderOf, startBackups } from './core/backups.ts'
+import { startBackups } from './core/backups.ts'
 import { sql } from './core/database/database.ts'
 import { openDatabase } from './core/database/open-database.ts'
 import {
@@ -60,7 +60,7 @@ async function start() {
   console.log(
     environment.DATABASE_URL
       ? 'Veltora makes no backups of a PostgreSQL server. docs/running.md says how to make them.'
-      : `Every night the data is copied to ${backupFolderOf(environment)}.`,
+      : `Every night the data is copied to ${environment.BACKUP_DIR}.`,
   )
   if (url.startsWith('https:') && !environment.TRUST_PROXY)
     console.warn(

@@ -1,4 +1,5 @@
 import { openDatabase } from '../../server/core/database/open-database.ts'
+import { readEnvironment } from '../../server/core/environment.ts'
 import { saveProvider } from '../../server/users/providers.ts'
 import { hashCredential } from '../../server/users/secrets.ts'
 import { password, startShop } from './shop.ts'
@@ -14,7 +15,7 @@ export const controlRoomPages = {
  * has a branch.
  */
 export async function startServerWithCustomers(settings: { DATABASE_URL: string; DATA_DIR: string }) {
-  const database = await openDatabase(settings)
+  const database = await openDatabase(readEnvironment(settings))
   const provider = { name: 'Support', phone: '03912345600', password_hash: await hashCredential(password) }
   await database.transaction(async (tx) => {
     await tx.script(`

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { addDays, type Day, shopDay } from '../../contract/days.ts'
 import { ChildLimitExceeded, runInChildProcess } from './child-process.ts'
@@ -15,9 +15,7 @@ import { reservedDiskBytes } from './machine.ts'
  * All this is only for the embedded database: a PostgreSQL server has its own backup tools.
  */
 
-type Folders = Pick<Environment, 'DATA_DIR'> & Partial<Pick<Environment, 'BACKUP_DIR'>>
-
-export const backupFolderOf = ({ DATA_DIR, BACKUP_DIR }: Folders) => BACKUP_DIR ?? `${DATA_DIR}-backups`
+type Folders = Pick<Environment, 'DATA_DIR' | 'BACKUP_DIR'>
 
 const minute = 60_000
 /** The time of the backup: 4 in the morning, when nobody sells. */
@@ -51,16 +49,13 @@ export async function backUp(
 ): Promise<boolean> {
   // Only the embedded database needs these backups: a PostgreSQL server has its own backup tools.
   if (!database.withoutCheckpoints) return true
-  const { DATA_DIR } = folders
-  const BACKUP_DIR = backupFolderOf(folders)
+  const { BACKUP_DIR } = folders
   const day = shopDay(new Date(Date.now() - backupTimeOfDay))
   try {
-    let existingBackups = await prepareFolderAndListBackups(BACKUP_DIR, DATA_DIR)
+    let existingBackups = await prepareFolderAndListBackups(folders)
     if (!existingBackups.includes(day)) {
-      existingBackups = await renameLaterBackups(BACKUP_DIR, DATA_DIR, existingBackups, day)
-      await database.withoutCheckpoints(() =>
-        copyDataFolder(DATA_DIR, BACKUP_DIR, day, existingBackups.at(-1)),
-      )
+      existingBackups = await renameLaterBackups(folders, existingBackups, day)
+      await database.withoutCheckpoints(() => copyDataFolder(folders, day, existingBackups.at(-1)))
       // Never remove the new backup itself: if the clock is wrong, it can look like the oldest one.
       for (const backup of listOutdatedBackups([...existingBackups, day]))
         if (backup !== day) await deleteBackup(BACKUP_DIR, backup)
@@ -73,6 +68,7 @@ export async function backUp(
     console.error(
       `There is no backup of ${day} in ${BACKUP_DIR}: ${describeBackupError(error)}. The one before is untouched.`,
     )
+    await deleteUnfinishedAndListBackups(folders).catch(() => {})
     await database
       .transaction((tx) =>
         tx.run(sql`insert into missing_backup (day) values (${day}) on conflict do nothing`),
@@ -91,19 +87,19 @@ export async function backUp(
 export async function copyDataBeforeUpdate(database: Database, folders: Folders, firstMigration: string) {
   // Only the embedded database needs this copy: a PostgreSQL server has its own backup tools.
   if (!database.withoutCheckpoints) return
-  const { DATA_DIR } = folders
-  const BACKUP_DIR = backupFolderOf(folders)
+  const { BACKUP_DIR } = folders
   const updateSuffix = `-before-${firstMigration}`
   const name = shopDay(new Date()) + updateSuffix
   console.log(`This release changes how the data is kept. First it is copied to ${join(BACKUP_DIR, name)} …`)
   try {
-    const existingBackups = await prepareFolderAndListBackups(BACKUP_DIR, DATA_DIR)
+    const existingBackups = await prepareFolderAndListBackups(folders)
     // If this update has failed before, it has left a copy. Replace that copy, because it is older than the data.
     for (const backup of existingBackups)
       if (backup.endsWith(updateSuffix)) await deleteBackup(BACKUP_DIR, backup)
     const latestBackup = existingBackups.findLast((backup) => !backup.endsWith(updateSuffix))
-    await database.withoutCheckpoints(() => copyDataFolder(DATA_DIR, BACKUP_DIR, name, latestBackup))
+    await database.withoutCheckpoints(() => copyDataFolder(folders, name, latestBackup))
   } catch (error) {
+    await deleteUnfinishedAndListBackups(folders).catch(() => {})
     throw new StartRefusal(
       `This release changes how the data is kept, and it could not be copied to ${BACKUP_DIR} before: ${describeBackupError(error)}. Nothing was changed. Make room, name another folder in BACKUP_DIR, or start once with UPDATE_WITHOUT_COPY=yes.`,
     )
@@ -119,70 +115,59 @@ const describeBackupError = (error: unknown) =>
 
 /** Copies the folder in a child process, so that no till has to wait. */
 async function copyDataFolder(
-  dataFolder: string,
-  backupFolder: string,
+  { DATA_DIR, BACKUP_DIR }: Folders,
   backupName: string,
   previousBackup: string | undefined,
 ) {
-  const finishedFolder = join(backupFolder, backupName)
-  const paths = {
-    data: dataFolder,
-    backups: backupFolder,
-    finishedFolder,
-    unfinishedFolder: finishedFolder + unfinishedSuffix,
-    previousBackup: previousBackup && join(backupFolder, previousBackup),
-  }
+  const finishedFolder = join(BACKUP_DIR, backupName)
   if (existsSync(finishedFolder))
     throw new Error(`${backupName} belongs to others. Set BACKUP_DIR to a folder that nothing else uses`)
-  await mkdir(paths.unfinishedFolder, { mode: 0o700 })
-  try {
-    // Copy the key first: it tells other servers whose copy this is. `copyFile` would also copy its write protection, and the
-    // child process could then not write it again.
-    if (existsSync(keyPath(dataFolder)))
-      await writeFile(keyPath(paths.unfinishedFolder), await readFile(keyPath(dataFolder)), { mode: 0o600 })
-    const outcome = await runInChildProcess<{ failure?: string }>(
-      new URL('database/copy.mjs', import.meta.url),
-      // Leave some space free, because the database may be on the same disk.
-      { ...paths, reserve: 2 * reservedDiskBytes },
-      { megabytes: 512, seconds: 6 * 3600 },
-    )
-    if (outcome.failure) throw Object.assign(new Error(outcome.failure), outcome)
-  } catch (error) {
-    await rm(paths.unfinishedFolder, { recursive: true, force: true }).catch(() => {})
-    throw error
+  const paths = {
+    data: DATA_DIR,
+    backups: BACKUP_DIR,
+    finishedFolder,
+    unfinishedFolder: finishedFolder + unfinishedSuffix,
+    previousBackup: previousBackup && join(BACKUP_DIR, previousBackup),
   }
+  const outcome = await runInChildProcess<{ failure?: string }>(
+    new URL('database/copy.mjs', import.meta.url),
+    // Leave some space free, because the database may be on the same disk.
+    { ...paths, reserve: 2 * reservedDiskBytes },
+    { megabytes: 512, seconds: 6 * 3600 },
+  )
+  if (outcome.failure) throw Object.assign(new Error(outcome.failure), outcome)
 }
 
 const unfinishedSuffix = '.unfinished'
 const isCopyBeforeUpdate = (name: string) => name.includes('-before-')
 
 /** Creates the backup folder if necessary, and returns the names of its complete backups, oldest first. */
-async function prepareFolderAndListBackups(folder: string, dataFolder: string): Promise<string[]> {
+async function prepareFolderAndListBackups(folders: Folders): Promise<string[]> {
   // If the parent folder is missing, the backup disk isn't connected. Then fail, instead of creating the folder on another disk.
-  await mkdir(folder, { mode: 0o700 }).catch((error) => {
+  await mkdir(folders.BACKUP_DIR, { mode: 0o700 }).catch((error) => {
     if (error.code !== 'EEXIST') throw error
   })
-  return deleteUnfinishedAndListBackups(folder, dataFolder)
+  return deleteUnfinishedAndListBackups(folders)
 }
 
 const backupNamePattern = /^\d{4}-\d\d-\d\d(-before-\d+)?(\.unfinished)?$/
-const keyPath = (folder: string) => join(folder, 'secret.key')
-const readKey = (folder: string) => readFile(keyPath(folder), 'hex').catch(() => undefined)
 
 /**
  * Deletes backups that were interrupted while they were made or removed. Returns the names of the others, oldest first.
  *
- * Each data folder has its own key, and so have its backups. Whatever has another key belongs to others, and stays.
+ * Ignores what others keep in this folder: a backup contains the `secret.key` of its data, and each data folder has its own.
  */
-async function deleteUnfinishedAndListBackups(folder: string, dataFolder: string): Promise<string[]> {
-  const ownKey = await readKey(dataFolder)
+async function deleteUnfinishedAndListBackups({ DATA_DIR, BACKUP_DIR }: Folders): Promise<string[]> {
+  const readKey = (folder: string) => readFile(join(folder, 'secret.key'), 'hex').catch(() => undefined)
+  const ownKey = await readKey(DATA_DIR)
   const backups: string[] = []
-  for (const name of (await readdir(folder)).filter((name) => backupNamePattern.test(name)).sort()) {
-    const key = await readKey(join(folder, name))
+  for (const name of (await readdir(BACKUP_DIR)).filter((name) => backupNamePattern.test(name)).sort()) {
+    const key = await readKey(join(BACKUP_DIR, name))
     const isUnfinished = name.endsWith(unfinishedSuffix)
-    if (key !== ownKey && !(isUnfinished && !key)) continue
-    if (isUnfinished) await rm(join(folder, name), { recursive: true, force: true })
-    else backups.push(name)
+    if (!isUnfinished && key === ownKey) backups.push(name)
+    // A half-deleted backup may have lost its key already.
+    if (isUnfinished && (!key || key === ownKey))
+      await rm(join(BACKUP_DIR, name), { recursive: true, force: true })
   }
   return backups
 }
@@ -192,21 +177,17 @@ async function deleteUnfinishedAndListBackups(folder: string, dataFolder: string
  * tonight. Otherwise it would outlive newer backups, and a later night would seem to have its backup already. If all backups are
  * later, the clock is behind now, and none is renamed.
  */
-async function renameLaterBackups(
-  folder: string,
-  dataFolder: string,
-  backups: string[],
-  day: Day,
-): Promise<string[]> {
+async function renameLaterBackups(folders: Folders, backups: string[], day: Day): Promise<string[]> {
+  const { BACKUP_DIR } = folders
   const isClockBehind = backups.every((name) => name > day)
   const laterBackups = backups.filter((name) => name > day && !isCopyBeforeUpdate(name))
   let freeDay = day
   for (const name of isClockBehind ? [] : laterBackups.reverse()) {
     do freeDay = addDays(freeDay, -1)
-    while (existsSync(join(folder, freeDay)))
-    await rename(join(folder, name), join(folder, freeDay))
+    while (existsSync(join(BACKUP_DIR, freeDay)))
+    await rename(join(BACKUP_DIR, name), join(BACKUP_DIR, freeDay))
   }
-  return deleteUnfinishedAndListBackups(folder, dataFolder)
+  return deleteUnfinishedAndListBackups(folders)
 }
 
 /** Rename the folder before deleting it, so that a half-deleted backup never looks complete. */

@@ -101,7 +101,10 @@ const Settings = z.object({
 const Environment = Settings.refine(({ AI_URL, AI_MODEL }) => !AI_URL || AI_MODEL, {
   path: ['AI_MODEL'],
   message: 'must name the model that the service at AI_URL is to use',
-})
+}).transform(({ BACKUP_DIR, ...settings }) => ({
+  ...settings,
+  BACKUP_DIR: BACKUP_DIR ?? `${settings.DATA_DIR}-backups`,
+}))
 
 /** The settings from environment variables. The defaults are right for a shop on one machine. */
 export type Environment = z.output<typeof Environment>

@@ -74,7 +74,7 @@ export async function openTestApp(settings: { DATA_DIR: string } & Record<string
     await (await copyFreshDatabase(new NodeFS(databaseFolder))).close()
   }
   cleanups.add(closeTestApp)
-  runningApp = startAppOn(await openDatabase(settings), settings)
+  runningApp = startAppOn(await openDatabase(readEnvironment(settings)), settings)
   return runningApp
 }
 

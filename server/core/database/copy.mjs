@@ -22,6 +22,10 @@ const chunkBytes = 4 * 1024 * 1024
 const buffer = Buffer.allocUnsafe(chunkBytes)
 
 try {
+  // Fails if another server is making its backup under the same name.
+  await mkdir(unfinishedFolder, { mode: 0o700 })
+  // Copy the key first: it tells other servers whose backup this is.
+  await copy('secret.key')
   await copyDatabase()
   const rows = await readDatabase()
   // Copy the pictures after the database. Then the copy has every picture to which a copied record refers.

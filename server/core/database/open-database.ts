@@ -7,7 +7,7 @@ import { migrate } from './migrations.ts'
 
 /** Opens the shops' database and runs missing migrations: the embedded database, or the server in DATABASE_URL. */
 export async function openDatabase(
-  environment: Pick<Environment, 'DATA_DIR'> & Partial<Environment>,
+  environment: Environment,
   reportError: (error: unknown) => void = console.error,
 ): Promise<Database> {
   const { pool, ...methods } = environment.DATABASE_URL
