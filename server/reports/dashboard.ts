@@ -9,6 +9,7 @@ import { hasFailedSql } from '../core/messages.ts'
 import { countDueLending } from '../money/lending.ts'
 import { isIdCheckOpenSql, isOnShelfSql, isOwnedByShopSql } from '../stock/unit-sql.ts'
 import { countDueInstallments } from '../trade/installments/plans.ts'
+import { recentlyRejectedBillsSql } from '../trade/tax-authority/tax-authority.ts'
 import { listBillTotals, sumReturns } from './figures/by-bill.ts'
 import { listProfits } from './figures/by-book.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
@@ -33,9 +34,12 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
   const weekTotals = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
   const { installments_overdue, installments_due_today } = await countDueInstallments(tx, shop, day)
   const { lending_late, lending_we_owe_due } = await countDueLending(tx, shop, day)
-  const ownerAlerts = await tx.one<Pick<DashboardFigures, 'missing_backups' | 'failed_messages'>>(sql`
+  const ownerAlerts = await tx.one<
+    Pick<DashboardFigures, 'missing_backups' | 'failed_messages' | 'rejected_tax_bills'>
+  >(sql`
     select (select count(*) from missing_backup) as missing_backups,
-      (select count(*) from message where shop_id = ${shop} and ${hasFailedSql}) as failed_messages`)
+      (select count(*) from message where shop_id = ${shop} and ${hasFailedSql}) as failed_messages,
+      (select count(*) from ${recentlyRejectedBillsSql(shop)}) as rejected_tax_bills`)
   return {
     stock_value_cost: toRupees(goodsSums.cost_value_paisa),
     stock_value_asking: toRupees(goodsSums.asking_value_paisa),
@@ -52,7 +56,9 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
     installments_due_today,
     lending_late,
     lending_we_owe_due,
-    ...(asker.user.role === 'owner' ? ownerAlerts : { missing_backups: 0, failed_messages: 0 }),
+    ...(asker.user.role === 'owner'
+      ? ownerAlerts
+      : { missing_backups: 0, failed_messages: 0, rejected_tax_bills: 0 }),
   }
 }
 

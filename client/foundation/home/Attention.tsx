@@ -6,6 +6,7 @@ import {
   HandCoins,
   Headphones,
   IdCard,
+  Landmark,
   type LucideIcon,
   MessageCircleWarning,
   Wrench,
@@ -37,6 +38,7 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
       ['lendWeOwe', figures.lending_we_owe_due, lendingPath('give'), HandCoins],
       ['missingBackups', figures.missing_backups, '/more/bulk', DatabaseBackup],
       ['failedMessages', figures.failed_messages, '/more/notifications?failed=true', MessageCircleWarning],
+      ['rejectedTaxBills', figures.rejected_tax_bills, '/more/settings?card=fbr-status', Landmark],
       ['lowStock', sellsItems ? figures.low_stock_items : 0, '/accessories?tab=low', Headphones],
     ] as const
   ).filter(([, count]) => count > 0)

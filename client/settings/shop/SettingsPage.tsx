@@ -1,5 +1,3 @@
-import { useEffect } from 'react'
-import { useLocation } from 'react-router'
 import { shopKey, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import {
@@ -41,7 +39,6 @@ function AllCards({ shop }: ShopProps) {
   const mainForm = useMainSettingsForm(shop)
   const { devices: sellsUnits } = useTradeLines()
   const { write, isChanged, isSaved, save: saveMainSettings } = mainForm
-  useScrollToLinkedCard()
   return (
     <>
       <Columns>
@@ -72,15 +69,6 @@ function AllCards({ shop }: ShopProps) {
       )}
     </>
   )
-}
-
-/** Scrolls to the card that a link names in `state.card`, because the page is twenty screens long on a phone. */
-function useScrollToLinkedCard() {
-  const linkedCardTestid: string | undefined = useLocation().state?.card
-  useEffect(() => {
-    if (linkedCardTestid)
-      document.querySelector(`[data-testid="${linkedCardTestid}"]`)?.scrollIntoView?.({ block: 'center' })
-  }, [linkedCardTestid])
 }
 
 const BusinessCards = ({ shop }: ShopProps) => (

@@ -1,5 +1,5 @@
 import { act, screen } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { openScreen, tap, typeText } from '../../testing/screen.tsx'
@@ -60,4 +60,19 @@ test('FBR settings that fail to load show an error with a retry button', async (
   mockServer({ 'GET /fbr/settings': refusal(403, 'forbidden') })
   await openScreen(<FbrSettingsCard />)
   expect((await screen.findByTestId('load-error')).querySelector('button')).toBeTruthy()
+})
+
+test('on a phone, a link to the rejected bills opens the card and scrolls to them', async () => {
+  vi.spyOn(window, 'innerWidth', 'get').mockReturnValue(360)
+  const scrollIntoView = vi.fn()
+  Object.assign(Element.prototype, { scrollIntoView })
+  onTestFinished(() => void Reflect.deleteProperty(Element.prototype, 'scrollIntoView'))
+  const kinds = { phone: goods, device: goods, item: goods }
+  mockServer({
+    'GET /fbr/settings': { enabled: true, env: 'production', token_set: true, ntn: '1', kinds },
+    'GET /fbr/submissions': { counts: { sent: 0, pending: 0, rejected: 1 }, rows: [] },
+  })
+  await openScreen(<FbrSettingsCard />, 'owner', '/more/settings?card=fbr-status')
+  expect(screen.getByRole('button', { name: 'FBR Digital Invoicing', expanded: true })).toBeTruthy()
+  expect(scrollIntoView.mock.contexts.at(-1)).toBe(screen.getByTestId('fbr-status'))
 })

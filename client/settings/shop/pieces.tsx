@@ -1,6 +1,6 @@
 import { BookOpen } from 'lucide-react'
 import type { ComponentProps, PropsWithChildren, ReactNode } from 'react'
-import { Link, useLocation } from 'react-router'
+import { Link, useSearchParams } from 'react-router'
 import {
   Card,
   Form,
@@ -19,14 +19,16 @@ interface SettingsCardProps extends ComponentProps<typeof Card> {
   summary: (string | null | false | undefined)[]
 }
 
-/** A card of the settings page. To open a certain card, a link sets `state.card` to its `testid`. */
+/** Whether the user has followed a link to this part of the settings page, such as `/more/settings?card=audit-thresholds`. */
+export const useIsLinked = (testid: string | undefined) => useSearchParams()[0].get('card') === testid
+
+/** A card of the settings page. */
 export function SettingsCard({ summary, testid, ...card }: SettingsCardProps) {
   const { pick } = useUiLanguage()
-  const linkedCardTestid: string | undefined = useLocation().state?.card
   return (
     <Card
       addsTitleToButtonNames
-      startsOpen={linkedCardTestid !== undefined && linkedCardTestid === testid}
+      startsOpen={useIsLinked(testid)}
       collapsedSummary={summary.filter(Boolean).join(' · ') || pick('acc.grades.unspecified')}
       testid={testid}
       {...card}

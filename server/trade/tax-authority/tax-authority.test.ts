@@ -131,8 +131,9 @@ test.each<[string, Reply, string]>([
   ['the tax authority’s server fails', (answer) => answer.writeHead(502).end(), 'IRIS'],
   ['the tax authority’s answer is unreadable', (answer) => answer.end('<html>'), 'IRIS'],
   ['the connection breaks before the answer arrives', (answer) => answer.destroy(), 'IRIS'],
-])('if %s, the bill is rejected, and is only sent again by hand', async (_, reply, reason) => {
-  const { jobs, standIn, received, ask, sellCable, stateOf } = await startFiling(reply)
+])('if %s, the owner is told, and the bill is only sent again by hand', async (_, reply, reason) => {
+  const { owner, jobs, standIn, received, ask, sellCable, stateOf } = await startFiling(reply)
+  const countOnHomeScreen = async () => (await owner.get('/reports/dashboard')).body.rejected_tax_bills
   const sale = await sellCable()
   await jobs.runDueJobs()
   await expectOk(ask('/send-pending', {}))
@@ -143,9 +144,10 @@ test.each<[string, Reply, string]>([
     last_error: expect.stringContaining(reason),
     may_be_filed: reason === 'IRIS',
   })
-  expect(received).toHaveLength(1)
+  expect([received.length, await countOnHomeScreen()]).toEqual([1, 1])
   standIn.reply = accepts
   expect((await ask(`/submissions/${state.id}/send`, {})).body.status).toBe('sent')
+  expect(await countOnHomeScreen()).toBe(0)
 })
 
 test('bills wait while the tax authority is offline, are sent once afterwards, and not at all if deleted', async () => {

@@ -131,6 +131,13 @@ const submissionsOfShopSql = (shop: string) => sql`
       where line.shop_id = submission.shop_id and line.sale_id = submission.sale_id and ${isUnreturnedLineSql}))`
 
 /**
+ * The rejected bills that the owner should know about. Older ones stand only in the settings: a bill that somebody has filed by hand
+ * remains rejected here. Two weeks, because the server may try for a week before it gives up.
+ */
+export const recentlyRejectedBillsSql = (shop: string) => sql`
+  ${submissionsOfShopSql(shop)} and status = 'rejected' and submission.created_at > now() - interval '14 days'`
+
+/**
  * `left_at`: when the bill was sent, if the answer is unknown. `may_be_filed`: the authority may have the bill in spite of the
  * error.
  */
