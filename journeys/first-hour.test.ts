@@ -28,7 +28,8 @@ test.each([
     await signUp(visit)
 
     await follow('/sale/new')
-    await page.getByText(say('stock.noDevices')).waitFor()
+    // The text can appear twice, because it is also announced to screen readers.
+    await page.getByText(say('stock.noDevices')).first().waitFor()
     await tap('counter.addStock')
     await chooseSeller('purchase.fromDealer', 'Hamza Traders')
     await addPhone(imei, '40000')
