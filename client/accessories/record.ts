@@ -1,7 +1,7 @@
 import type { ItemRow } from '../../contract/accessories/items.ts'
 import { defaultItemKinds, hiddenItemKinds } from '../../contract/accessories/values.ts'
 import { searchGoods } from '../../contract/search.ts'
-import { listScannedForms } from '../../contract/typed/imeis.ts'
+import { commonPartOfForms, listScannedForms } from '../../contract/typed/imeis.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { buildTextKey, nameOf, type TextValue, translator } from '../foundation/text/translator.ts'
@@ -19,7 +19,7 @@ export const allItemsPath = '/api/v1/accessories'
 export const searchItems = (items: ItemRow[], search: string): ItemRow[] =>
   searchGoods(
     items,
-    search,
+    commonPartOfForms(search),
     ({ words, sku, barcode, codes }) => ({
       words,
       codes: `${[sku, barcode, ...(codes ?? [])].join(' ')} `.toLowerCase(),

@@ -9,6 +9,7 @@ import type {
 import { builtInItemKinds, itemGrades } from '../../contract/accessories/values.ts'
 import { maxRupees } from '../../contract/fields.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../contract/money.ts'
+import { commonPartOfForms } from '../../contract/typed/imeis.ts'
 import { readKhata } from '../books/khata.ts'
 import { credit, debit, postEntry } from '../books/ledger.ts'
 import {
@@ -200,7 +201,7 @@ async function listItems(tx: Transaction, { shop }: Asker, filter: RequestTo<'GE
   const columns = await itemRowColumns(tx, shop)
   const itemIdsByCodeSql = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
   const listMatches = (search = filter.q) => {
-    const q = search?.toLowerCase()
+    const q = search && commonPartOfForms(search.toLowerCase())
     return listJsonChunks(
       tx,
       sql`

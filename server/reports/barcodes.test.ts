@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addParty, enterItem, enterPhone, expectOk, sell, unitLine } from '../testing/goods.ts'
+import { addParty, enterItem, enterPhone, expectOk, itemLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 import { receiptCode, repairSlipCode } from '../trade/paper/codes.ts'
 
@@ -14,11 +14,29 @@ test('an EAN-13 barcode that begins with 0 is found with and without that 0', as
   const { owner } = await startShop()
   const cable = await enterItem(owner, { supplier_skus: [{ sku: '0190199534865' }] })
   const charger = await enterItem(owner, { supplier_skus: [{ sku: '194253494317' }] })
-  const codes = ['190199534865', '0194253494317']
-  const found = await Promise.all(codes.map((code) => owner.get(`/barcodes/lookup?code=${code}`)))
-  expect(found.map(({ body }) => body.item?.id)).toEqual([cable.id, charger.id])
-  const count = (await owner.post('/barcodes/count', { codes })).body
-  expect([count.found_items.length, count.unexpected]).toEqual([2, []])
+  for (const [item, code] of [
+    [cable, '190199534865'],
+    [charger, '0194253494317'],
+  ] as const) {
+    const bill = await sell(owner, { misc: [itemLine(item, 1, 300)] })
+    expect((await owner.get(`/barcodes/lookup?code=${code}`)).body).toMatchObject({ item: { id: item.id } })
+    expect((await owner.get(`/accessories?q=${code}`)).body).toMatchObject([{ id: item.id }])
+    expect((await owner.get(`/returns/sold?q=${code}`)).body).toMatchObject([{ no: bill.no }])
+    const count = (await owner.post('/barcodes/count', { codes: [code] })).body
+    expect([count.found_items.length, count.unexpected]).toEqual([1, []])
+  }
+})
+
+test('a box’s barcode identifies no phone if another box has it with or without its leading 0', async () => {
+  const { owner } = await startShop()
+  const [first] = [
+    await enterPhone(owner, { manufacturer_code: '194253494317' }),
+    await enterPhone(owner, { manufacturer_code: '0194253494317' }),
+  ]
+  const lookUp = async () => (await owner.get('/barcodes/lookup?code=194253494317')).body
+  expect((await lookUp()).kind).toBe('none')
+  await sell(owner, { devices: [unitLine(first, 45_000)] })
+  expect((await lookUp()).kind).toBe('device')
 })
 
 test("a barcode from another branch isn't mistaken for a local document with the same number", async () => {

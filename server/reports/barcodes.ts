@@ -28,9 +28,11 @@ async function lookUpBarcode(
   asker: Asker,
   { code: scannedCode }: RequestTo<'GET /barcodes/lookup'>,
 ): Promise<BarcodeLookup> {
+  const { shop } = asker
   const code = extractScannedImei(scannedCode)
   let match: Match
-  for (const form of listScannedForms(code)) match ??= await findMatch(tx, asker, form)
+  for (const form of listScannedForms(code)) match ??= await findByOwnCode(tx, shop, form)
+  match ??= (await findUnit(tx, shop, code, 'by its box')) ?? (await findInOtherBranch(tx, asker, code))
   return {
     kind: 'none',
     code,
@@ -46,16 +48,13 @@ async function lookUpBarcode(
 
 type Match = Partial<BarcodeLookup> | undefined
 
-async function findMatch(tx: Transaction, asker: Asker, code: string): Promise<Match> {
-  const { shop } = asker
+async function findByOwnCode(tx: Transaction, shop: string, code: string): Promise<Match> {
   const documentNumber = await documentNumberFromCode(tx, shop, code)
   return (
     (await findUnit(tx, shop, code)) ??
     (await findItem(tx, shop, code.toUpperCase())) ??
     (await findRepair(tx, shop, documentNumber.toUpperCase())) ??
-    (await findSale(tx, shop, documentNumber)) ??
-    (await findUnit(tx, shop, code, 'by its box')) ??
-    (await findInOtherBranch(tx, asker, code))
+    (await findSale(tx, shop, documentNumber))
   )
 }
 
@@ -82,7 +81,7 @@ async function findUnit(
   // The manufacturer's barcode is the same on every box of a model. It identifies a unit only if no other unit on the shelf has
   // it.
   const matchesSql = byItsBox
-    ? sql`select (array_agg(id))[1] as id, 'Maker''s barcode' as matched ${fromUnitsSql} and manufacturer_code = ${code} and ${isOnShelfSql} having count(*) = 1`
+    ? sql`select (array_agg(id))[1] as id, 'Maker''s barcode' as matched ${fromUnitsSql} and manufacturer_code = any(${listScannedForms(code)}::text[]) and ${isOnShelfSql} having count(*) = 1`
     : sql`
       select id, 'IMEI' as matched ${fromUnitsSql} and imei1 = ${serialKey} and imei1 ~ '^[0-9]{15}$'
       union all select id, 'IMEI 2' ${fromUnitsSql} and imei2 = ${serialKey}

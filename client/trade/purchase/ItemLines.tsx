@@ -3,7 +3,6 @@ import { type ComponentProps, useEffect, useEffectEvent, useId, useState } from 
 import { packUnits } from '../../../contract/accessories/values.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { isImei } from '../../../contract/stock/values.ts'
-import { commonPartOfForms } from '../../../contract/typed/imeis.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { findItemsByCode } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
@@ -168,7 +167,7 @@ function useScannedGoods(
         : {},
     )
     if (needsForm && !tradeLines.devices) openItemPicker({ code })
-    if (scanResult.isShared) openItemPicker({ sharedCode: commonPartOfForms(code) })
+    if (scanResult.isShared) openItemPicker({ sharedCode: code })
     setLookingUp(false)
   })
   useEffect(() => {

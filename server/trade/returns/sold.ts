@@ -1,6 +1,7 @@
 import { foldDigits } from '../../../contract/search.ts'
 import type { SoldGoods } from '../../../contract/trade/returns.ts'
 import { maxSoldResults } from '../../../contract/trade/values.ts'
+import { listScannedForms } from '../../../contract/typed/imeis.ts'
 import { searchedItemColumns } from '../../accessories/item-sql.ts'
 import { matchesGoodsSearchSql } from '../../catalogue/goods-search.ts'
 import { emptySql, listViaJson, type Sql, sql, type Transaction } from '../../core/database/database.ts'
@@ -124,7 +125,7 @@ const latestBillsWithItemsSql = (shop: string, q: string) => sql`
   ) line join sale on sale.shop_id = ${shop} and sale.id = sale_id
   where item.shop_id = ${shop} and (
     ${matchesGoodsSearchSql(q, { words: searchedItemColumns.words })}
-    or ${q.toUpperCase()} in (item.sku, barcode)
-    or item.id in (select item_id from item_supplier_code where shop_id = ${shop} and upper(sku) = ${q.toUpperCase()})
+    or array[item.sku, barcode] && ${listScannedForms(q.toUpperCase())}::text[]
+    or item.id in (select item_id from item_supplier_code where shop_id = ${shop} and upper(sku) = any(${listScannedForms(q.toUpperCase())}::text[]))
   )
   group by sale.id, sale.at order by sale.at desc limit ${maxSoldResults}`

@@ -3,7 +3,6 @@ import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { isOnShelf } from '../../../../contract/stock/values.ts'
-import { commonPartOfForms } from '../../../../contract/typed/imeis.ts'
 import { findItemsByCode } from '../../../accessories/record.ts'
 import { isRetryable } from '../../../foundation/connection/entries.ts'
 import { isOnline } from '../../../foundation/connection/online.ts'
@@ -70,7 +69,7 @@ export function useCartScans(cart: Cart, { isEnabled, underSheet, isLocked, allo
     if ('unit' in result) cart.addUnits([result.unit], true)
     if ('item' in result) cart.addItemLine(result.item)
     // A line with the code offers its items. The sale can't be completed until the user has picked one, so no piece is forgotten.
-    if ('isShared' in result) cart.addTypedLine(commonPartOfForms(code))
+    if ('isShared' in result) cart.addTypedLine(code)
   }
 
   // `restoresField` removes the scanned code from the focused field, which is usually a price. With `underSheet`, scans also add
