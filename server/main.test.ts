@@ -4,6 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import pg from 'pg'
 import { expect, onTestFinished, test } from 'vitest'
 import { createEmptySchema, newPhoneNumber } from './testing/shop.ts'
 
@@ -93,7 +94,7 @@ test.runIf(process.env.TEST_DATABASE_URL)(
 )
 
 test.runIf(process.env.TEST_DATABASE_URL)(
-  'shops that have moved to a PostgreSQL server are no longer opened from their old database, nor without their data folder',
+  'shops that have moved to a PostgreSQL server don’t open from their old database, nor without the key to their tokens',
   { timeout: 120_000 },
   async () => {
     const folder = await mkdtemp(join(tmpdir(), 'veltora-moved-'))
@@ -119,6 +120,12 @@ test.runIf(process.env.TEST_DATABASE_URL)(
       env: { PATH: process.env.PATH, DATA_DIR, DATABASE_URL },
     })
     await expect(startServer({ DATA_DIR })).rejects.toThrow('set DATABASE_URL')
+    await startServer({ DATA_DIR: join(folder, 'elsewhere'), DATABASE_URL })
+    const client = new pg.Client(DATABASE_URL)
+    await client.connect()
+    await client.query(`insert into fbr_setting (shop_id, enabled, env, sealed_token, kinds)
+      select id, false, 'sandbox', 'encrypted', '{}' from shop`)
+    await client.end()
     await expect(startServer({ DATA_DIR: join(folder, 'unplugged'), DATABASE_URL })).rejects.toThrow(
       'Is its disk connected?',
     )

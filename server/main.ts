@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setFlagsFromString } from 'node:v8'
 import { buildApp } from './app.ts'
 import { startBackups } from './core/backups.ts'
-import { sql } from './core/database/database.ts'
+import { type Database, sql } from './core/database/database.ts'
 import { openDatabase } from './core/database/open-database.ts'
 import {
   describeStartFailure,
@@ -23,8 +23,7 @@ async function start() {
   const environment = readEnvironment(process.env)
   await checkPort(environment)
   const database = await openDatabase(environment)
-  const hasShop = await database.transaction((tx) => tx.find(sql`select 1 as yes from shop limit 1`))
-  if (environment.DATABASE_URL && hasShop) refuseEmptyFolder(environment.DATA_DIR)
+  if (environment.DATABASE_URL) await refuseLostKey(database, environment.DATA_DIR)
   const server = await buildApp(database, environment)
   const closeServer = prepareShutdown(server)
   await server.listen({ port: environment.PORT, host: environment.HOST })
@@ -50,6 +49,7 @@ async function start() {
 
   const { port } = server.server.address() as { port: number }
   const url = environment.PUBLIC_URL ?? `http://localhost:${port}`
+  const hasShop = await database.transaction((tx) => tx.find(sql`select 1 as yes from shop limit 1`))
   // For a new installation, print the link to the sign-up page: no other page links to it.
   const isNewInstallation = !hasShop && environment.OPEN_SIGNUP
   console.log(
@@ -57,26 +57,21 @@ async function start() {
       ? `Veltora ${version} is open. Create your shop account: ${url}/signup`
       : `Veltora ${version} is open: ${url}`,
   )
-  console.log(
-    environment.DATABASE_URL
-      ? 'Veltora makes no backups of a PostgreSQL server. docs/running.md says how to make them.'
-      : `Every night the data is copied to ${environment.BACKUP_DIR}.`,
-  )
-  if (url.startsWith('https:') && !environment.TRUST_PROXY)
-    console.warn(
-      'Set TRUST_PROXY=yes if a proxy is in front of this server. Otherwise all visitors seem to have one address, and wrong passwords from there lock out everybody.',
-    )
 }
 
 /**
- * Shops on a PostgreSQL server keep their pictures and `secret.key` in the data folder. If its disk isn't connected, the server
- * would make a new key, and could read none of their saved tokens.
+ * Refuses to start without the data folder that shops on a PostgreSQL server need beside it, for example because its disk isn't
+ * connected. A new `secret.key` could decrypt none of their tokens for the tax authority.
  */
-function refuseEmptyFolder(folder: string) {
+async function refuseLostKey(database: Database, folder: string) {
   if (['secret.key', 'files'].some((name) => existsSync(join(folder, name)))) return
-  throw new StartRefusal(
-    `${folder} doesn't hold the pictures and the secret.key of these shops. Is its disk connected? Set DATA_DIR to their folder. If it is lost, create an empty folder "files" in ${folder}.`,
+  const hasToken = await database.transaction((tx) =>
+    tx.find(sql`select 1 as yes from fbr_setting where sealed_token is not null limit 1`),
   )
+  if (hasToken)
+    throw new StartRefusal(
+      `${folder} doesn't hold the pictures and the secret.key of these shops. Is its disk connected? Set DATA_DIR to their folder. If it is lost, create an empty folder "files" in ${folder}.`,
+    )
 }
 
 /** Checks the port before the database is opened, so that a failed start changes nothing. */

@@ -67,10 +67,11 @@ export const movedDatabaseName = 'database-before-postgres'
 async function refuseUnreadableData(databasePath: string) {
   if (!(await exists(databasePath))) {
     const movedDatabasePath = join(dirname(databasePath), movedDatabaseName)
-    if (!(await exists(movedDatabasePath))) return
-    throw new StartRefusal(
-      `These shops have moved to a PostgreSQL server: set DATABASE_URL. Nothing was changed. To open them as they were before the move, rename ${movedDatabasePath} to database.`,
-    )
+    if (await exists(movedDatabasePath))
+      throw new StartRefusal(
+        `These shops have moved to a PostgreSQL server: set DATABASE_URL. Nothing was changed. To open them as they were before the move, rename ${movedDatabasePath} to database.`,
+      )
+    return
   }
   const version = Number(await readFile(join(databasePath, 'PG_VERSION'), 'utf8').catch(() => ''))
   if (version === postgresVersion) return
