@@ -35,7 +35,7 @@ export const DashboardFigures = strictObject({
   missing_backups: z.number(),
   /** Messages of the last seven days that could not be sent. Only for the owner. */
   failed_messages: z.number(),
-  /** Bills of the last two weeks that the tax authority has not accepted. Only for the owner. */
+  /** Bills of the last 30 days that the tax authority has not accepted. Only for the owner. */
   rejected_tax_bills: z.number(),
 })
 export type DashboardFigures = z.output<typeof DashboardFigures>

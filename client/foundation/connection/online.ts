@@ -5,17 +5,6 @@ export const useOnline = create<boolean>()(() => navigator.onLine ?? true)
 export const isOnline = useOnline.getState
 export const setOnline = (online: boolean) => useOnline.setState(online)
 
-/**
- * Without internet, pulling the page down must not reload it: the browser couldn't open it again, and the shop couldn't sell. The
- * browser reads this style from `html` or `body`.
- */
-function preventReloadWhileOffline() {
-  for (const { style } of [document.documentElement, document.body])
-    style.overscrollBehaviorY = isOnline() ? '' : 'contain'
-}
-preventReloadWhileOffline()
-useOnline.subscribe(preventReloadWhileOffline)
-
 /** Makes sure that `action` runs with a connection: now, or as soon as the server answers again. */
 export function runWhenOnline(action: () => unknown) {
   if (isOnline()) return action()

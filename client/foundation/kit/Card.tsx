@@ -44,7 +44,7 @@ interface CardProps extends Props {
   addsTitleToButtonNames?: boolean
   /** Makes the card collapsible on a phone. While it is collapsed, its heading shows this summary instead of the hint. */
   collapsedSummary?: ReactNode
-  /** Opens the card and scrolls to it at first, because a link leads there. */
+  /** Shows a collapsible card open at first. */
   startsOpen?: boolean
 }
 
@@ -76,9 +76,6 @@ export function Card({
   const [isOpen, setOpen] = useState(startsOpen)
   const [hasUnsavedInput, setHasUnsavedInput] = useState(false)
   if (hasUnsavedInput && !isOpen) setOpen(true)
-  useEffect(() => {
-    if (startsOpen) card.current?.scrollIntoView?.({ block: 'center' })
-  }, [startsOpen])
   const isCollapsible = !useIsWideScreen() && collapsedSummary !== undefined
   const isCollapsed = isCollapsible && !isOpen
   const contextLabelId = addsTitleToButtonNames ? titleId : undefined

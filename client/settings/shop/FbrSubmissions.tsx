@@ -5,16 +5,13 @@ import { formatDate } from '../../foundation/format/index.ts'
 import { Button, DotSeparated, ErrorNote, HelpButton, LoadState } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { fbrTimeout, SendAgainButton } from '../../trade/bills/FbrBillStrip.tsx'
-import { useIsLinked } from './pieces.tsx'
-
-const scrollIntoView = (list: HTMLElement | null) => list?.scrollIntoView?.()
+import { useScrollIfLinked } from './pieces.tsx'
 
 /**
  * Shows how many bills the tax authority has received, all bills that need attention, and the newest of those that are waiting.
  */
 export function FbrSubmissions() {
   const { pick, cls } = useUiLanguage()
-  const isLinked = useIsLinked('fbr-status')
   const { data, error, refetch } = useShopQuery('/api/v1/fbr/submissions?limit=30', {
     pollWhile: (answer) => Boolean(answer?.counts.pending),
   })
@@ -23,15 +20,12 @@ export function FbrSubmissions() {
     timeout: fbrTimeout,
   })
   const sendAll = useShopMutation('POST', () => '/api/v1/fbr/send-pending')
+  useScrollIfLinked('fbr-status', Boolean(data))
   if (!data) return error && <LoadState error={error} retry={refetch} />
   const { sent, pending, rejected } = data.counts
   if (!sent && !pending && !rejected) return null
   return (
-    <div
-      ref={isLinked ? scrollIntoView : undefined}
-      data-testid="fbr-status"
-      className={`scroll-mt-16 space-y-3 rounded-control bg-ground p-3 ${cls('md')}`}
-    >
+    <div data-testid="fbr-status" className={`space-y-3 rounded-control bg-ground p-3 ${cls('md')}`}>
       <div className="flex flex-wrap items-center gap-x-4 font-semibold">
         <span>
           {pick('fbr.sent')}: {sent}

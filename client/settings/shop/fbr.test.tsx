@@ -1,4 +1,5 @@
 import { act, screen } from '@testing-library/react'
+import { Link, Route, Routes } from 'react-router'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
@@ -62,7 +63,7 @@ test('FBR settings that fail to load show an error with a retry button', async (
   expect((await screen.findByTestId('load-error')).querySelector('button')).toBeTruthy()
 })
 
-test('on a phone, a link to the rejected bills opens the card and scrolls to them', async () => {
+test('on a phone, a link to the rejected bills opens the card and scrolls to them, also if they are cached', async () => {
   vi.spyOn(window, 'innerWidth', 'get').mockReturnValue(360)
   const scrollIntoView = vi.fn()
   Object.assign(Element.prototype, { scrollIntoView })
@@ -72,7 +73,20 @@ test('on a phone, a link to the rejected bills opens the card and scrolls to the
     'GET /fbr/settings': { enabled: true, env: 'production', token_set: true, ntn: '1', kinds },
     'GET /fbr/submissions': { counts: { sent: 0, pending: 0, rejected: 1 }, rows: [] },
   })
-  await openScreen(<FbrSettingsCard />, 'owner', '/more/settings?card=fbr-status')
-  expect(screen.getByRole('button', { name: 'FBR Digital Invoicing', expanded: true })).toBeTruthy()
-  expect(scrollIntoView.mock.contexts.at(-1)).toBe(screen.getByTestId('fbr-status'))
+  await openScreen(
+    <>
+      <Link to="/">Home</Link>
+      <Link to="/more/settings?card=fbr-status">Rejected bills</Link>
+      <Routes>
+        <Route path="/" />
+        <Route path="/more/settings" element={<FbrSettingsCard />} />
+      </Routes>
+    </>,
+  )
+  for (const _visit of ['first', 'second']) {
+    await tap(screen.getByText('Rejected bills'))
+    expect(screen.getByRole('button', { name: 'FBR Digital Invoicing', expanded: true })).toBeTruthy()
+    expect(scrollIntoView.mock.contexts.at(-1)).toBe(screen.getByTestId('fbr-status'))
+    await tap(screen.getByText('Home'))
+  }
 })

@@ -1,5 +1,5 @@
 import { BookOpen } from 'lucide-react'
-import type { ComponentProps, PropsWithChildren, ReactNode } from 'react'
+import { type ComponentProps, type PropsWithChildren, type ReactNode, useEffect } from 'react'
 import { Link, useSearchParams } from 'react-router'
 import {
   Card,
@@ -22,9 +22,18 @@ interface SettingsCardProps extends ComponentProps<typeof Card> {
 /** Whether the user has followed a link to this part of the settings page, such as `/more/settings?card=audit-thresholds`. */
 export const useIsLinked = (testid: string | undefined) => useSearchParams()[0].get('card') === testid
 
+/** Scrolls to a part of the settings page as soon as it is shown, if the user has followed a link to it. */
+export function useScrollIfLinked(testid: string | undefined, isShown = true) {
+  const isLinked = useIsLinked(testid)
+  useEffect(() => {
+    if (isLinked && isShown) document.querySelector(`[data-testid="${testid}"]`)?.scrollIntoView?.()
+  }, [isLinked, isShown, testid])
+}
+
 /** A card of the settings page. */
 export function SettingsCard({ summary, testid, ...card }: SettingsCardProps) {
   const { pick } = useUiLanguage()
+  useScrollIfLinked(testid)
   return (
     <Card
       addsTitleToButtonNames

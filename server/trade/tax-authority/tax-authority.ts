@@ -132,10 +132,10 @@ const submissionsOfShopSql = (shop: string) => sql`
 
 /**
  * The rejected bills that the owner should know about. Older ones stand only in the settings: a bill that somebody has filed by hand
- * remains rejected here. Two weeks, because the server may try for a week before it gives up.
+ * remains rejected here. The period is long, because a server that is off at night may try for three weeks before it gives up.
  */
 export const recentlyRejectedBillsSql = (shop: string) => sql`
-  ${submissionsOfShopSql(shop)} and status = 'rejected' and submission.created_at > now() - interval '14 days'`
+  ${submissionsOfShopSql(shop)} and status = 'rejected' and submission.created_at > now() - interval '30 days'`
 
 /**
  * `left_at`: when the bill was sent, if the answer is unknown. `may_be_filed`: the authority may have the bill in spite of the
