@@ -1,7 +1,7 @@
 import type { ItemRow } from '../../contract/accessories/items.ts'
 import { defaultItemKinds, hiddenItemKinds } from '../../contract/accessories/values.ts'
 import { searchGoods } from '../../contract/search.ts'
-import { commonPartOfForms, listScannedForms } from '../../contract/typed/imeis.ts'
+import { listScannedForms } from '../../contract/typed/imeis.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { buildTextKey, nameOf, type TextValue, translator } from '../foundation/text/translator.ts'
@@ -15,29 +15,30 @@ export const itemTitle = (
 /** The URL of the complete list of items. Its cached answer is searched when the device is offline. */
 export const allItemsPath = '/api/v1/accessories'
 
-/** Searches a list of items on the device, without the server. */
-export const searchItems = (items: ItemRow[], search: string): ItemRow[] =>
-  searchGoods(
+/** Searches a list of items on the device, without the server. An item whose code was typed or scanned comes first. */
+export function searchItems(items: ItemRow[], search: string): ItemRow[] {
+  const matches = searchGoods(
     items,
-    commonPartOfForms(search),
+    search,
     ({ words, sku, barcode, codes }) => ({
       words,
       codes: `${[sku, barcode, ...(codes ?? [])].join(' ')} `.toLowerCase(),
     }),
     ({ name, brand, name_ur }) => ({ name: `${name} ${brand ?? ''}`, name_ur }),
   )
+  return [...new Set([...findItemsByCode(items, search), ...matches])]
+}
 
 /**
  * Finds the items with a scanned code, without the server. Several items can have a dealer's code, such as the colours of a cover.
  * The user must then pick the right one.
  */
 export function findItemsByCode(items: ItemRow[], scannedCode: string): ItemRow[] {
-  for (const code of listScannedForms(scannedCode.toUpperCase())) {
-    const itemWithOwnCode = items.find(({ sku, barcode }) => [sku, barcode].includes(code))
-    const matches = itemWithOwnCode ? [itemWithOwnCode] : items.filter(({ codes }) => codes?.includes(code))
-    if (matches.length) return matches
-  }
-  return []
+  const forms = listScannedForms(scannedCode.toUpperCase())
+  const itemWithOwnCode = items.find(({ sku, barcode }) => forms.includes(sku) || forms.includes(barcode))
+  return itemWithOwnCode
+    ? [itemWithOwnCode]
+    : items.filter(({ codes }) => codes?.some((code) => forms.includes(code)))
 }
 
 /**

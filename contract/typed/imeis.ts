@@ -30,6 +30,3 @@ export const listScannedForms = (code: string): string[] => {
   if (/^\d{12}$/.test(code)) return [code, `0${code}`]
   return /^0\d{12}$/.test(code) ? [code, code.slice(1)] : [code]
 }
-
-/** The part that a code has in all its scanned forms. A search for it finds the goods that were saved with any of them. */
-export const commonPartOfForms = (code: string) => code.replace(/^0(?=\d{12}$)/, '')

@@ -9,7 +9,7 @@ import type {
 import { builtInItemKinds, itemGrades } from '../../contract/accessories/values.ts'
 import { maxRupees } from '../../contract/fields.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../contract/money.ts'
-import { commonPartOfForms } from '../../contract/typed/imeis.ts'
+import { listScannedForms } from '../../contract/typed/imeis.ts'
 import { readKhata } from '../books/khata.ts'
 import { credit, debit, postEntry } from '../books/ledger.ts'
 import {
@@ -201,13 +201,15 @@ async function listItems(tx: Transaction, { shop }: Asker, filter: RequestTo<'GE
   const columns = await itemRowColumns(tx, shop)
   const itemIdsByCodeSql = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
   const listMatches = (search = filter.q) => {
-    const q = search && commonPartOfForms(search.toLowerCase())
+    const q = search?.toLowerCase()
+    const forms = q && listScannedForms(q)
+    const hasCodeSql = sql`(array[lower(sku), lower(barcode)] && ${forms}::text[] or id in (${itemIdsByCodeSql} and lower(code.sku) = any(${forms}::text[])))`
     return listJsonChunks(
       tx,
       sql`
       select ${columns} from item
       where shop_id = ${shop} and ${isItemListedSql}
-        ${q ? sql`and (${matchesGoodsSearchSql(q, searchedItemColumns)} or id in (${itemIdsByCodeSql} and strpos(lower(code.sku), ${q}) > 0))` : emptySql}
+        ${q ? sql`and (${matchesGoodsSearchSql(q, searchedItemColumns)} or id in (${itemIdsByCodeSql} and strpos(lower(code.sku), ${q}) > 0) or ${hasCodeSql})` : emptySql}
         ${filter.category ? sql`and lower(category) = lower(${filter.category})` : emptySql}
         ${filter.brand ? sql`and lower(brand) = lower(${filter.brand})` : emptySql}
         ${filter.grade ? sql`and grade = ${filter.grade}` : emptySql}
@@ -216,7 +218,7 @@ async function listItems(tx: Transaction, { shop }: Asker, filter: RequestTo<'GE
         ${filter.sale_only ? sql`and show_in_sale` : emptySql}
       -- A search for "-" contains no word, so its condition is the constant true. PostgreSQL can sort by "not true", but not by "true".
       order by
-        ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${itemIdsByCodeSql} and lower(code.sku) = ${q}) desc, not (${nameMatchesSearchSql(q, searchedItemColumns.words)}),` : emptySql}
+        ${q ? sql`${hasCodeSql} desc, not (${nameMatchesSearchSql(q, searchedItemColumns.words)}),` : emptySql}
         lower(name), lower(variant) nulls first, sku`,
     )
   }

@@ -121,7 +121,9 @@ async function copyDataFolder(
 ) {
   const finishedFolder = join(BACKUP_DIR, backupName)
   if (existsSync(finishedFolder))
-    throw new Error(`${backupName} belongs to others. Set BACKUP_DIR to a folder that nothing else uses`)
+    throw new Error(
+      `${backupName} belongs to another server or program. Set BACKUP_DIR to a folder that nothing else uses`,
+    )
   const paths = {
     data: DATA_DIR,
     backups: BACKUP_DIR,
@@ -155,7 +157,8 @@ const backupNamePattern = /^\d{4}-\d\d-\d\d(-before-\d+)?(\.unfinished)?$/
 /**
  * Deletes backups that were interrupted while they were made or removed. Returns the names of the others, oldest first.
  *
- * Ignores what others keep in this folder: a backup contains the `secret.key` of its data, and each data folder has its own.
+ * Ignores the folders of other servers and programs: a backup contains the `secret.key` of its data, and each data folder has its
+ * own.
  */
 async function deleteUnfinishedAndListBackups({ DATA_DIR, BACKUP_DIR }: Folders): Promise<string[]> {
   const readKey = (folder: string) => readFile(join(folder, 'secret.key'), 'hex').catch(() => undefined)

@@ -45,7 +45,7 @@ const Settings = z.object({
   PUBLIC_URL: z
     .url({ protocol: /^https?$/ })
     .optional()
-    // Somebody may have copied the address of a page.
+    // Keep only the origin: somebody may have copied the URL of a page.
     .transform((url) => url && new URL(url).origin),
   TRUST_PROXY: yesOrNo.default(false),
   /** Whether anybody can create a shop at `/signup`. */

@@ -25,6 +25,9 @@ test('an EAN-13 barcode that begins with 0 is found with and without that 0', as
     const count = (await owner.post('/barcodes/count', { codes: [code] })).body
     expect([count.found_items.length, count.unexpected]).toEqual([1, []])
   }
+  // If a second item was saved with the other form, the user must choose between both.
+  await enterItem(owner, { supplier_skus: [{ sku: '190199534865' }] })
+  expect((await owner.get('/barcodes/lookup?code=190199534865')).body.kind).toBe('items')
 })
 
 test('a box’s barcode identifies no phone if another box has it with or without its leading 0', async () => {

@@ -30,9 +30,14 @@ async function lookUpBarcode(
 ): Promise<BarcodeLookup> {
   const { shop } = asker
   const code = extractScannedImei(scannedCode)
-  let match: Match
-  for (const form of listScannedForms(code)) match ??= await findByOwnCode(tx, shop, form)
-  match ??= (await findUnit(tx, shop, code, 'by its box')) ?? (await findInOtherBranch(tx, asker, code))
+  const documentNumber = await documentNumberFromCode(tx, shop, code)
+  const match =
+    (await findUnit(tx, shop, code)) ??
+    (await findItem(tx, shop, code.toUpperCase())) ??
+    (await findRepair(tx, shop, documentNumber.toUpperCase())) ??
+    (await findSale(tx, shop, documentNumber)) ??
+    (await findUnit(tx, shop, code, 'by its box')) ??
+    (await findInOtherBranch(tx, asker, code))
   return {
     kind: 'none',
     code,
@@ -47,16 +52,6 @@ async function lookUpBarcode(
 }
 
 type Match = Partial<BarcodeLookup> | undefined
-
-async function findByOwnCode(tx: Transaction, shop: string, code: string): Promise<Match> {
-  const documentNumber = await documentNumberFromCode(tx, shop, code)
-  return (
-    (await findUnit(tx, shop, code)) ??
-    (await findItem(tx, shop, code.toUpperCase())) ??
-    (await findRepair(tx, shop, documentNumber.toUpperCase())) ??
-    (await findSale(tx, shop, documentNumber))
-  )
-}
 
 async function findInOtherBranch(tx: Transaction, asker: Asker, code: string): Promise<Match> {
   const branch =
@@ -86,7 +81,7 @@ async function findUnit(
       select id, 'IMEI' as matched ${fromUnitsSql} and imei1 = ${serialKey} and imei1 ~ '^[0-9]{15}$'
       union all select id, 'IMEI 2' ${fromUnitsSql} and imei2 = ${serialKey}
       union all select id, 'Serial' ${fromUnitsSql} and serial_key = ${serialKey}
-      union all select id, 'Barcode' ${fromUnitsSql} and barcode = ${code.toUpperCase()}`
+      union all select id, 'Barcode' ${fromUnitsSql} and barcode = any(${listScannedForms(code.toUpperCase())}::text[])`
   // If several units match, prefer one that hasn't left the shop, and then the one that came in last.
   const unit = await tx.find<NonNullable<BarcodeLookup['device']> & { status: string; matched: string }>(sql`
     select device.id, imei1, ${displayStatusSql} as status, matched, (select name from brand where id = brand_id) as brand_name,
@@ -99,14 +94,15 @@ async function findUnit(
 }
 
 async function findItem(tx: Transaction, shop: string, code: string): Promise<Match> {
+  const forms = listScannedForms(code)
   const [match, otherMatch] = await tx.list<
     NonNullable<BarcodeLookup['item']> & { matched: string; free_count: number }
   >(sql`
     select item.id, name, name_ur, variant, sku, qty, rupees(price_paisa) as price, qty - ${heldPiecesSql()} as free_count, matched
     from (
-      select id, 'Barcode' as matched from item where shop_id = ${shop} and barcode = ${code}
+      select id, 'Barcode' as matched from item where shop_id = ${shop} and barcode = any(${forms}::text[])
       union select id, 'Code' from item where shop_id = ${shop} and sku = ${code}
-      union select item_id, 'Dealer''s code' from item_supplier_code where shop_id = ${shop} and upper(sku) = ${code}
+      union select item_id, 'Dealer''s code' from item_supplier_code where shop_id = ${shop} and upper(sku) = any(${forms}::text[])
     ) hit, lateral (select * from item where shop_id = ${shop} and id = hit.id offset 0) item
     where ${isItemListedSql} order by matched fetch first row with ties`)
   if (!match) return

@@ -87,7 +87,7 @@ export async function rawRequest<Answer>(
   if (sendsToken) Object.assign(headers, authHeaders(options.shopId))
   if (options.idempotencyKey) headers['Idempotency-Key'] = options.idempotencyKey
   if (options.isTypedAnew) headers['X-Typed-Anew'] = 'yes'
-  // The server compares the second time with its own clock, in case this device's clock is wrong.
+  // The server compares `X-Sent-At` with its own clock, in case this device's clock is wrong.
   if (options.madeAt)
     Object.assign(headers, { 'X-Made-At': options.madeAt, 'X-Sent-At': new Date().toISOString() })
 

@@ -30,7 +30,6 @@ export function useScrollIfLinked(testid: string | undefined, isShown = true) {
   }, [isLinked, isShown, testid])
 }
 
-/** A card of the settings page. */
 export function SettingsCard({ summary, testid, ...card }: SettingsCardProps) {
   const { pick } = useUiLanguage()
   useScrollIfLinked(testid)

@@ -180,7 +180,7 @@ test('a deleted bill that may have been filed stays on the list, and is not sent
 })
 
 test('bills aren’t sent after an interrupted attempt, while filing is off, or from the sandbox to production', async () => {
-  const { database, jobs, received, set, sellCable, stateOf } = await startFiling()
+  const { owner, database, jobs, received, set, sellCable, stateOf } = await startFiling()
   const [cutOff, waiting] = [await sellCable(), await sellCable()]
   await database.transaction((tx) =>
     tx.run(sql`update fbr_submission set left_at = now() where sale_id = ${cutOff.id}`),
@@ -192,6 +192,7 @@ test('bills aren’t sent after an interrupted attempt, while filing is off, or 
   await jobs.runDueJobs()
   expect((await stateOf(cutOff)).last_error).toContain('IRIS')
   expect([(await stateOf(waiting)).status, received]).toEqual(['rejected', []])
+  expect((await owner.get('/reports/dashboard')).body.rejected_tax_bills).toBe(0)
 })
 
 test('the tax authority’s token is stored encrypted, and the connection test only validates a bill', async () => {

@@ -131,11 +131,13 @@ const submissionsOfShopSql = (shop: string) => sql`
       where line.shop_id = submission.shop_id and line.sale_id = submission.sale_id and ${isUnreturnedLineSql}))`
 
 /**
- * The rejected bills that the owner should know about. Older ones stand only in the settings: a bill that somebody has filed by hand
- * remains rejected here. The period is long, because a server that is off at night may try for three weeks before it gives up.
+ * The rejected bills that the owner should know about: those of the mode in which the shop sends its bills now. Older ones stand only
+ * in the settings, because a bill that somebody has filed by hand remains rejected here. The period is long, because a server that is
+ * off at night may try for three weeks before it gives up.
  */
 export const recentlyRejectedBillsSql = (shop: string) => sql`
-  ${submissionsOfShopSql(shop)} and status = 'rejected' and submission.created_at > now() - interval '30 days'`
+  ${submissionsOfShopSql(shop)} and status = 'rejected' and submission.created_at > now() - interval '30 days'
+    and env = (select env from fbr_setting where shop_id = ${shop} and enabled)`
 
 /**
  * `left_at`: when the bill was sent, if the answer is unknown. `may_be_filed`: the authority may have the bill in spite of the
