@@ -1,6 +1,5 @@
 import { assistantRefusals } from './refusals/assistant.ts'
 import { attendanceRefusals } from './refusals/attendance.ts'
-import { awayRefusals } from './refusals/away.ts'
 import { billRefusals } from './refusals/bills.ts'
 import { bulkRefusals } from './refusals/bulk.ts'
 import { buyingRefusals } from './refusals/buying.ts'
@@ -8,6 +7,7 @@ import { catalogueRefusals } from './refusals/catalogue.ts'
 import { controlRefusals } from './refusals/control.ts'
 import { goodsRefusals } from './refusals/goods.ts'
 import { itemRefusals } from './refusals/items.ts'
+import { loanAndTransferRefusals } from './refusals/loans-and-transfers.ts'
 import { moneyRefusals } from './refusals/money.ts'
 import { repairRefusals } from './refusals/repairs.ts'
 import { reportRefusals } from './refusals/reports.ts'
@@ -32,7 +32,7 @@ export const refusals = {
   ...billRefusals,
   ...bulkRefusals,
   ...catalogueRefusals,
-  ...awayRefusals,
+  ...loanAndTransferRefusals,
   ...repairRefusals,
   ...buyingRefusals,
   ...assistantRefusals,

@@ -1,7 +1,7 @@
 import { ArrowLeft, ArrowRight } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { HelpButton, Text } from '../foundation/kit/index.ts'
-import { SayLine } from '../foundation/text/gloss.tsx'
+import { LabelExplanation } from '../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../help/terms.ts'
 import type { TextKey } from '../texts/index.ts'
@@ -26,7 +26,7 @@ interface Props {
   tone: keyof typeof toneClasses
   icon: ReactNode
   title: TextKey
-  explanation: ComponentProps<typeof SayLine>['k']
+  explanation: ComponentProps<typeof LabelExplanation>['k']
   help?: HelpTerm
   onClick: () => void
   testid?: string
@@ -52,7 +52,7 @@ export function ActionTile({ tone, icon, title, explanation, help, onClick, test
         </span>
         <span className="min-w-0 flex-1 space-y-0.5">
           <Text text={title} size="lg" bold tone="inherit" />
-          <SayLine k={explanation} className={explanationClass} />
+          <LabelExplanation k={explanation} className={explanationClass} />
         </span>
         <span
           className={`grid size-8 shrink-0 place-items-center rounded-full @max-[16rem]:hidden ${markClass}`}

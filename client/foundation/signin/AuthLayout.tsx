@@ -15,7 +15,7 @@ export function AuthLayout({ title, children }: { title: TextKey; children: Reac
   return (
     <main className="flex min-h-dvh flex-col">
       <header className="relative isolate overflow-hidden bg-emerald px-4 pt-3 pb-15 text-white wide:pb-32">
-        <Lattice />
+        <StarPattern />
         <LanguageSwitch />
         <div className="mt-1 flex flex-col items-center text-center wide:mt-6">
           <h1
@@ -110,7 +110,7 @@ function ProviderFooter() {
 }
 
 /** A pattern of eight-pointed stars, as on old tiles in Lahore. */
-export function Lattice() {
+export function StarPattern() {
   return (
     <svg aria-hidden="true" className="absolute inset-0 -z-10 size-full text-white/[0.07]">
       <pattern id="lattice" width="56" height="56" patternUnits="userSpaceOnUse">

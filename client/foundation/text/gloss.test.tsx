@@ -1,7 +1,7 @@
 import { act, render } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { applyCpidLabel } from './cpid.ts'
-import { GlossText, glossTerms, SayLine, splitGloss } from './gloss.tsx'
+import { GlossText, glossTerms, LabelExplanation, splitGloss } from './gloss.tsx'
 import { switchLanguage, translator } from './translator.ts'
 
 test.each([
@@ -20,7 +20,7 @@ test.each([
 })
 
 test('an explanation with `englishOnly` is shown in English, but not in Roman Urdu', () => {
-  const { container } = render(<SayLine k="say.gotShort" englishOnly />)
+  const { container } = render(<LabelExplanation k="say.gotShort" englishOnly />)
   const read = (language: 'en' | 'roman') => {
     act(() => switchLanguage(language))
     return container.textContent

@@ -52,7 +52,7 @@ export function GlossText({ text }: { text: string }) {
   )
 }
 
-interface SayLineProps {
+interface LabelExplanationProps {
   k: Extract<TextKey, `say.${string}`>
   /** Shows the line only in English, because the labels in Urdu and Roman Urdu already say the same. */
   englishOnly?: boolean
@@ -60,7 +60,7 @@ interface SayLineProps {
 }
 
 /** Shows one of the texts `say.…`, which explain a label in a shopkeeper's own words, on a line below it. */
-export function SayLine({ k: textKey, englishOnly = false, className = '' }: SayLineProps) {
+export function LabelExplanation({ k: textKey, englishOnly = false, className = '' }: LabelExplanationProps) {
   const { ur, roman, pick, cls, dir } = useUiLanguage()
   if (englishOnly && (ur || roman)) return null
   return (

@@ -24,7 +24,7 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
-import { SayLine } from '../../foundation/text/gloss.tsx'
+import { LabelExplanation } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { newPartyFromSearch } from '../newParty.ts'
 import { PartyForm } from '../PartyForm.tsx'
@@ -201,7 +201,7 @@ function PaymentButtons({ onChoose }: { onChoose: (direction: Direction) => void
           <Wallet size={22} className="shrink-0" />
           <Text text="counter.gotMoney" tone="inherit" bold />
         </span>
-        <SayLine k="say.gotShort" />
+        <LabelExplanation k="say.gotShort" />
       </button>
       <button
         type="button"
@@ -212,7 +212,7 @@ function PaymentButtons({ onChoose }: { onChoose: (direction: Direction) => void
           <HandCoins size={22} className="shrink-0 text-payable" />
           <Text text="counter.gaveMoney" tone="inherit" bold />
         </span>
-        <SayLine k="say.gaveShort" className="text-muted" />
+        <LabelExplanation k="say.gaveShort" className="text-muted" />
       </button>
     </BottomBar>
   )

@@ -16,7 +16,7 @@ import {
   Notice,
   Text,
 } from '../../foundation/kit/index.ts'
-import { SayLine } from '../../foundation/text/gloss.tsx'
+import { LabelExplanation } from '../../foundation/text/gloss.tsx'
 import { fillIn, type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -97,7 +97,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       {lendingBalance > 0 && party.phone && <LendingReminder party={party} taskMutation={taskMutation} />}
       <div className="space-y-1">
         <Text text="lending.hint" size="sm" tone="muted" />
-        <SayLine k="say.lending" englishOnly className="text-muted" />
+        <LabelExplanation k="say.lending" englishOnly className="text-muted" />
       </div>
       {(entries.length > 0 || balanceFromBills !== 0) && (
         <LendingTotals lent={lent} borrowed={borrowed} bills={balanceFromBills} />
@@ -218,7 +218,7 @@ function SettleNotice({ settle: settleableAmounts, isBusy, onSettle }: SettleNot
   const { pick } = useUiLanguage()
   return (
     <Notice tone="khata" title="lending.settleTitle" help="lending.settle">
-      <SayLine k="say.settle" englishOnly className="text-muted" />
+      <LabelExplanation k="say.settle" englishOnly className="text-muted" />
       {listSettleableSides(settleableAmounts).map((side) => (
         <p key={side} className="text-ink">
           {fillIn(pick(settleTexts[side]), { amount: formatMoney(settleableAmounts[side].amount) })}

@@ -17,7 +17,7 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { SayLine } from '../../foundation/text/gloss.tsx'
+import { LabelExplanation } from '../../foundation/text/gloss.tsx'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -145,7 +145,7 @@ interface Choice {
   value: boolean
   text: TextValue
   description: TextKey
-  explanation?: ComponentProps<typeof SayLine>['k']
+  explanation?: ComponentProps<typeof LabelExplanation>['k']
 }
 const sideChoices: Choice[] = [
   { value: true, text: 'party.partyOwes', description: 'old.theyOweD', explanation: 'say.oldTheyOwe' },
@@ -170,7 +170,7 @@ const Choices = ({ question, options, value, onChoose }: ChoicesProps) => (
       options={options.map(({ description, explanation, ...option }) => ({
         ...option,
         hint: description,
-        more: explanation && <SayLine k={explanation} englishOnly className="text-muted" />,
+        more: explanation && <LabelExplanation k={explanation} englishOnly className="text-muted" />,
       }))}
       value={value}
       onChange={onChoose}

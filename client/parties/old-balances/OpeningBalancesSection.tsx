@@ -19,7 +19,7 @@ import {
   MoneyAmount,
   Text,
 } from '../../foundation/kit/index.ts'
-import { SayLine } from '../../foundation/text/gloss.tsx'
+import { LabelExplanation } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { OpeningBalanceWizard } from './OpeningBalanceWizard.tsx'
 
@@ -50,7 +50,7 @@ function OldBalances({ party }: { party: Party }) {
     >
       <div className="space-y-1">
         <Text text="old.hint" size="sm" tone="muted" />
-        <SayLine k="say.old" englishOnly className="text-muted" />
+        <LabelExplanation k="say.old" englishOnly className="text-muted" />
       </div>
       {isSaved && <Alert kind="success" text="old.saved" />}
       {oldBalancesQuery.error && !oldBalancesQuery.data && (

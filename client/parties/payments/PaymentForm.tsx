@@ -23,7 +23,7 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { SayLine } from '../../foundation/text/gloss.tsx'
+import { LabelExplanation } from '../../foundation/text/gloss.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyNameWithDetails, partyFacts } from '../partyFacts.tsx'
@@ -139,7 +139,7 @@ export function PaymentForm({
   const advance = isLending ? 0 : subtractRupees(Number(amount), debt)
   const form = (
     <Form onSubmit={save}>
-      <SayLine k={texts.say} className="text-muted" />
+      <LabelExplanation k={texts.say} className="text-muted" />
       {!isPartyShown && <PartyCard party={party} />}
       {bills.length > 0 && <BillsToPay bills={bills} unpaid={unpaid} direction={direction} />}
       <CoveredAmountNotice direction={direction} unpaid={unpaid} coveredAmount={coveredAmount} />

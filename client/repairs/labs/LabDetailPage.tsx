@@ -18,7 +18,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { LtrText, WholeNumber } from '../record.tsx'
-import { amountOwedTo, fixRateText, TripDates, tripStatusText } from './trips.tsx'
+import { amountOwedTo, formatRepairSuccessRate, TripDates, tripStatusText } from './trips.tsx'
 
 /** Returns the label, help term and value of each figure. */
 const listLabFigures = (lab: RepairLab) =>
@@ -28,7 +28,7 @@ const listLabFigures = (lab: RepairLab) =>
     ['rlab.lateShort', 'rlab.late', lab.late],
     ['rlab.o.fixed', 'rlab.fixed', lab.fixed],
     ['rlab.o.not_fixed', 'rlab.notFixed', lab.not_fixed],
-    ['rlab.fixRate', 'rlab.fixRate', fixRateText(lab)],
+    ['rlab.fixRate', 'rlab.fixRate', formatRepairSuccessRate(lab)],
     ['rlab.avgDays', 'rlab.avgDays', lab.avg_days ?? '—'],
     ['rlab.charges', 'rlab.charges', formatWhole(lab.cost)],
     ['rlab.paidSpot', 'rlab.paidNow', formatWhole(lab.paid_now)],

@@ -17,7 +17,7 @@ import {
 import { withValues } from '../../foundation/text/translator.ts'
 import { PartyForm } from '../../parties/PartyForm.tsx'
 import { LtrText } from '../record.tsx'
-import { amountOwedTo, fixRateText } from './trips.tsx'
+import { amountOwedTo, formatRepairSuccessRate } from './trips.tsx'
 
 /** Lists the labs, with how many phones each has repaired. */
 export function LabsPage() {
@@ -65,7 +65,7 @@ function LabCard({ lab }: { lab: RepairLab }) {
   const figures = [
     ['rlab.sent', String(lab.sent)],
     ['rlab.atLabShort', String(lab.at_lab)],
-    ['rlab.fixRate', fixRateText(lab)],
+    ['rlab.fixRate', formatRepairSuccessRate(lab)],
     ['rlab.owe', formatWhole(amountOwed)],
   ] as const
   return (

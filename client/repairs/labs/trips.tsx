@@ -12,4 +12,4 @@ export const TripDates = ({ trip: { sent_on, back_on } }: { trip: LabTrip }) => 
 
 export const amountOwedTo = ({ balance }: RepairLab) => Math.max(0, -balance)
 
-export const fixRateText = ({ fix_rate }: RepairLab) => (fix_rate === null ? '—' : `${fix_rate}%`)
+export const formatRepairSuccessRate = ({ fix_rate }: RepairLab) => (fix_rate === null ? '—' : `${fix_rate}%`)

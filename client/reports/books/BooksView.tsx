@@ -24,7 +24,7 @@ import { PeriodDateField } from '../../foundation/periods.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
-import { accountLabel, FigureRow, Num } from './figures.tsx'
+import { accountLabel, FigureRow, InlineNumber } from './figures.tsx'
 
 const views = [
   { value: 'sheet', text: 'books.sheet' },
@@ -102,7 +102,7 @@ function AccountGroup({ title, lines, total }: GroupProps) {
                 <Text text={withValues('books.people', { n: line.count ?? 0 })} size="sm" tone="muted" />
               </span>
               <DirChevron className="me-auto text-muted" />
-              <Num className="font-semibold">{line.amount}</Num>
+              <InlineNumber className="font-semibold">{line.amount}</InlineNumber>
             </Link>
           ) : (
             <FigureRow
@@ -129,7 +129,7 @@ function TrialBalanceView({ day }: { day: Day }) {
   if (!data) return <LoadState error={error} retry={refetch} />
   // The links open the ledger up to `day`, so that its closing balance equals the figure in this list.
   const monthToDate = { from: `${day.slice(0, 7)}-01`, to: day }
-  const renderAmount = (text: string) => <Num className={numberAlignClass}>{text}</Num>
+  const renderAmount = (text: string) => <InlineNumber className={numberAlignClass}>{text}</InlineNumber>
   return (
     <>
       <Text text="books.trialHint" tone="muted" />

@@ -30,7 +30,7 @@ import {
 } from '../../foundation/periods.tsx'
 import { buildTextKey, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { accountLabel, Num, RowFigure } from './figures.tsx'
+import { accountLabel, InlineNumber, RowFigure } from './figures.tsx'
 
 const isPartyAccount = (key: string) => key === 'receivable' || key === 'payable'
 
@@ -203,13 +203,13 @@ function LedgerEntryRow({ row }: { row: LedgerRow }) {
       title={
         <span className={row.reversed ? 'text-muted' : ''}>
           {translator.has(typeLabel) ? pick(typeLabel) : row.type.replaceAll('_', ' ')}{' '}
-          {row.no && <Num className="text-xs font-normal text-muted">{row.no}</Num>}{' '}
+          {row.no && <InlineNumber className="text-xs font-normal text-muted">{row.no}</InlineNumber>}{' '}
           {row.reversed && <Badge text="gl.deleted" />}
         </span>
       }
       sub={
         <>
-          <Num>{formatDate(row.date)}</Num>
+          <InlineNumber>{formatDate(row.date)}</InlineNumber>
           {[row.party_name, row.memo && pick({ en: row.memo, ur: row.memo_ur ?? row.memo })]
             .filter(Boolean)
             .map((text, index) => (
@@ -226,7 +226,7 @@ function LedgerEntryRow({ row }: { row: LedgerRow }) {
             <span className={`text-muted ${cls('sm')}`}>{pick(row.debit ? 'gl.debit' : 'gl.credit')}</span>{' '}
             <RowFigure>{row.debit || row.credit}</RowFigure>
           </span>
-          <Num className="text-xs text-muted">{row.balance}</Num>
+          <InlineNumber className="text-xs text-muted">{row.balance}</InlineNumber>
         </span>
       }
     />

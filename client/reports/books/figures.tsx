@@ -49,19 +49,19 @@ export const FigureRow = ({
   </div>
 )
 
-interface NumProps {
+interface InlineNumberProps {
   className?: string
   children: number | string | null | undefined
 }
 
 /** A number within a line of text. It is rounded, and written from left to right in every language. */
-export const Num = ({ className = '', children }: NumProps) => (
+export const InlineNumber = ({ className = '', children }: InlineNumberProps) => (
   <span className={`number whitespace-nowrap ${className}`}>
     {typeof children === 'string' ? children : formatReportNumber(children)}
   </span>
 )
 
 /** The figure at the end of a list row. */
-export const RowFigure = ({ className = '', ...number }: NumProps) => (
-  <Num className={`font-bold ${className}`} {...number} />
+export const RowFigure = ({ className = '', ...number }: InlineNumberProps) => (
+  <InlineNumber className={`font-bold ${className}`} {...number} />
 )

@@ -7,7 +7,7 @@ import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from '../../settings/staff/activityLabel.ts'
-import { Num, RowFigure } from '../books/figures.tsx'
+import { InlineNumber, RowFigure } from '../books/figures.tsx'
 import { CardRows, OverviewCard, OverviewPeopleList } from './pieces.tsx'
 
 /* Cards with lists. A card is hidden if the user may not see its data, because an empty card would say that nothing happened. */
@@ -73,7 +73,8 @@ function GoodsList({
           wrap
           title={
             <>
-              {name} <Num className="font-normal text-muted">{`× ${formatReportNumber(qty)}`}</Num>
+              {name}{' '}
+              <InlineNumber className="font-normal text-muted">{`× ${formatReportNumber(qty)}`}</InlineNumber>
             </>
           }
           right={
@@ -81,7 +82,7 @@ function GoodsList({
               <RowFigure>{formatReportMoney(amount)}</RowFigure>
               {profit != null && (
                 <span className={`${cls('sm')} ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
-                  {pick('ov.profit')} <Num>{profit}</Num>
+                  {pick('ov.profit')} <InlineNumber>{profit}</InlineNumber>
                 </span>
               )}
             </span>
@@ -118,7 +119,7 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
                 {ref && pick(translateLoggedName({ action, entity }, ref))}
               </DotSeparated>
             </span>
-            <Num className="text-xs text-muted">{formatDateTime(at)}</Num>
+            <InlineNumber className="text-xs text-muted">{formatDateTime(at)}</InlineNumber>
           </div>
         ))}
       </CardRows>

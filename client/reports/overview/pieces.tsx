@@ -6,7 +6,7 @@ import { Card, DirChevron, Figure, ListRow, Text, type Tone } from '../../founda
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
-import { Num, RowFigure } from '../books/figures.tsx'
+import { InlineNumber, RowFigure } from '../books/figures.tsx'
 
 interface CardProps {
   id: string
@@ -64,7 +64,7 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
     .map(([count, noun], index) => (
       <span key={index}>
         {index > 0 && ' · '}
-        <Num>{count}</Num> {pick(noun, count)}
+        <InlineNumber>{count}</InlineNumber> {pick(noun, count)}
       </span>
     ))
   return (
@@ -112,11 +112,11 @@ export function OverviewPeopleList({ people, amountClass, empty }: PeopleProps) 
           title={name ?? pick('ov.walkIn')}
           sub={
             phone ? (
-              <Num>{phone}</Num>
+              <InlineNumber>{phone}</InlineNumber>
             ) : (
               count > 0 && (
                 <>
-                  <Num>{count}</Num> × {pick('ov.payments')}
+                  <InlineNumber>{count}</InlineNumber> × {pick('ov.payments')}
                 </>
               )
             )

@@ -4,7 +4,7 @@ import { Link } from 'react-router'
 import { landingTopics, topicPaths } from '../../../contract/site/pages.ts'
 import { providerContact } from '../../foundation/format/provider.ts'
 import { LanguageSwitch } from '../../foundation/shell/LanguageSwitch.tsx'
-import { Lattice } from '../../foundation/signin/AuthLayout.tsx'
+import { StarPattern } from '../../foundation/signin/AuthLayout.tsx'
 import { countList, useTextByKey } from '../words.ts'
 import { icons } from './icons.ts'
 import { PhoneFrame, useShotLanguage } from './pictures.tsx'
@@ -51,7 +51,7 @@ export function Hero({ keyPrefix }: { keyPrefix: string }) {
   const chatUrl = useProviderContact().chatLink(getText('landing.waHello'))
   return (
     <section className={`${greenSectionClass} text-white`}>
-      <Lattice />
+      <StarPattern />
       <div
         className={`${containerClass} grid grid-cols-1 gap-10 pt-9 wide:grid-cols-[1fr_20rem] wide:gap-24 wide:pt-16`}
       >

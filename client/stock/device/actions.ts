@@ -39,7 +39,7 @@ export interface DeviceAction {
   run: () => void
 }
 
-interface PageContext {
+interface DeviceActionContext {
   /** Empty until the history has loaded. */
   history: readonly DeviceHistoryEntry[]
   mayManage: boolean
@@ -50,7 +50,7 @@ interface PageContext {
 }
 
 /** Lists what this user can do with the unit now. All views of the page take their buttons from this list. */
-export const listDeviceActions = (unit: Device, context: PageContext): DeviceAction[] =>
+export const listDeviceActions = (unit: Device, context: DeviceActionContext): DeviceAction[] =>
   Object.entries(buildActionsByKey(unit, context)).flatMap(([key, { label, isAvailable, run }]) =>
     isAvailable ? { key: key as DeviceAction['key'], label, run } : [],
   )
@@ -60,7 +60,7 @@ export const findAction = (actions: DeviceAction[], key: DeviceAction['key']) =>
 
 function buildActionsByKey(
   unit: Device,
-  { history, mayManage, hasBranches, navigateTo, openSheet, postEvent }: PageContext,
+  { history, mayManage, hasBranches, navigateTo, openSheet, postEvent }: DeviceActionContext,
 ) {
   const { id, status, verification_status: idCheckStatus } = unit
   const createAction = (label: TextKey, isAvailable: unknown, run: () => void) => ({

@@ -29,7 +29,7 @@ import { deviceLineFromCode } from '../../stock/form/line.ts'
 import { listCachedItems } from '../sale/cart/cachedStock.ts'
 import { shortTimeout } from '../sale/cart/useCart.ts'
 import type { DraftProps, MiscLine, PurchaseDraft } from './draft.ts'
-import { packSize, qtyOf } from './request.ts'
+import { lineQuantity, packSize } from './request.ts'
 
 interface Props extends DraftProps {
   /** The scanned barcode with which the purchase was started. */
@@ -219,7 +219,9 @@ const withNewKey = (line: Omit<MiscLine, 'key'>): MiscLine => ({ key: newUuid(),
 function addPiece(lines: MiscLine[], item: ItemPickArguments[0]): MiscLine[] {
   const existingLine = lines.find(({ accessory_id, unit }) => accessory_id === item.id && unit === 'piece')
   if (!existingLine) return [...lines, withNewKey(lineFromItem(item))]
-  return lines.map((line) => (line === existingLine ? { ...line, qty: String(qtyOf(line) + 1) } : line))
+  return lines.map((line) =>
+    line === existingLine ? { ...line, qty: String(lineQuantity(line) + 1) } : line,
+  )
 }
 
 const findOrCreateUnitLine = ({ devices, kind }: PurchaseDraft, number: string) =>
@@ -277,7 +279,7 @@ function ItemLine({ line, changeLine, onRemove }: LineProps & { onRemove: () => 
           help="common.qty"
           decimals={0}
           placeholder="1"
-          error={qtyOf(line) < 1 ? 'items.atLeastOne' : undefined}
+          error={lineQuantity(line) < 1 ? 'items.atLeastOne' : undefined}
           value={line.qty}
           onChange={(qty) => changeLine({ qty })}
         />
@@ -331,7 +333,7 @@ function PackChoice({ line, changeLine }: LineProps) {
       {piecesPerPack > 1 && (
         <p className={`font-semibold text-emerald-deep ${cls('sm')}`}>
           <DotSeparated>
-            {`= ${formatNumber(qtyOf(line) * piecesPerPack)} ${pick('purchase.pieces', qtyOf(line) * piecesPerPack)}`}
+            {`= ${formatNumber(lineQuantity(line) * piecesPerPack)} ${pick('purchase.pieces', lineQuantity(line) * piecesPerPack)}`}
             {cost > 0 && (
               <>
                 <bdi className="number">

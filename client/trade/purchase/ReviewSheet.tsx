@@ -27,7 +27,7 @@ import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
 import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
 import { deviceTitle, faultList, simLockLabel } from '../../stock/units/labels.ts'
 import type { DraftProps, PurchaseDraft } from './draft.ts'
-import { billedMiscLines, calculateTotals, lineTotalPaisa, packSize, qtyOf } from './request.ts'
+import { billedMiscLines, calculateTotals, lineQuantity, lineTotalPaisa, packSize } from './request.ts'
 import { sellerLabel } from './SellerStep.tsx'
 
 interface Props extends DraftProps {
@@ -77,7 +77,7 @@ export function ReviewSheet({ draft, changeDraft, saveState, onSave, onClose }: 
                 key={line.key}
                 wrap
                 title={line.description}
-                sub={`× ${qtyOf(line)} ${packSize(line) > 1 ? pick(`acc.units.${line.unit!}`) : ''}`}
+                sub={`× ${lineQuantity(line)} ${packSize(line) > 1 ? pick(`acc.units.${line.unit!}`) : ''}`}
                 right={<MoneyAmount value={toRupees(lineTotalPaisa(line))} tone="ink" />}
                 actions={
                   <ChipButton

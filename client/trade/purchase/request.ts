@@ -17,9 +17,9 @@ import {
 const parsePaisa = (amount: string) => toPaisa(Number(amount) || 0)
 
 /** Returns the quantity of a line. An empty field means one piece, in totals and on the bill. */
-export const qtyOf = ({ qty }: MiscLine) => (qty === '' ? 1 : Number(qty))
+export const lineQuantity = ({ qty }: MiscLine) => (qty === '' ? 1 : Number(qty))
 export const packSize = ({ unit = 'piece', sizes }: MiscLine) => sizes?.[unit] ?? 1
-export const lineTotalPaisa = (line: MiscLine) => qtyOf(line) * parsePaisa(line.unit_cost)
+export const lineTotalPaisa = (line: MiscLine) => lineQuantity(line) * parsePaisa(line.unit_cost)
 
 /** Typed lines without a description are ignored. */
 export const billedMiscLines = ({ misc }: PurchaseDraft) => misc.filter((line) => line.description.trim())
@@ -59,7 +59,7 @@ export function listInvalidFields(draft: PurchaseDraft): TextKey[] {
     ['counter.fromWhom', !draft.party],
     // A line with a price but no description would be ignored and missing in the total.
     ['purchase.miscDesc', draft.misc.some((line) => !line.description.trim() && lineTotalPaisa(line) > 0)],
-    ['purchase.qty', billedMiscLines(draft).some((line) => !(qtyOf(line) >= 1))],
+    ['purchase.qty', billedMiscLines(draft).some((line) => !(lineQuantity(line) >= 1))],
     ['counter.paidNowBuy', isOverpaid(draft, total)],
     ['counter.paidHowBuy', !billPaymentComplete(draft.payment, draft.partPay, paid)],
     ['common.date', (draft.earlier && !draft.when) || isPurchaseTimeInFuture(draft)],
@@ -92,7 +92,7 @@ export function toPurchaseRequest(draft: PurchaseDraft): PurchaseRequest {
 
 const toMiscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
   description: line.description.trim(),
-  qty: qtyOf(line),
+  qty: lineQuantity(line),
   unit_cost: toRupees(parsePaisa(line.unit_cost)),
   ...(line.accessory_id && { accessory_id: line.accessory_id }),
   unit: line.unit ?? 'piece',

@@ -11,7 +11,7 @@ interface IdempotencyKey {
   key: string
   requestHash: string
   /** The user has filled in the form again without seeing the result of the first request. */
-  isEnteredAgain: boolean
+  isTypedAnew: boolean
 }
 
 export function readIdempotencyKey(
@@ -27,7 +27,7 @@ export function readIdempotencyKey(
     shop,
     key: String(key).slice(0, 100),
     requestHash: hash.digest('hex'),
-    isEnteredAgain: headers['x-typed-anew'] === 'yes',
+    isTypedAnew: headers['x-typed-anew'] === 'yes',
   }
 }
 
@@ -53,15 +53,14 @@ export const saveAnswer = (tx: Transaction, { shop, key, requestHash }: Idempote
 
 export async function findSavedAnswer(
   tx: Transaction,
-  { shop, key, requestHash, isEnteredAgain }: IdempotencyKey,
+  { shop, key, requestHash, isTypedAnew }: IdempotencyKey,
 ) {
   const savedAnswer = await tx.find<{ request_hash: string; answer: unknown }>(sql`
     select request_hash, answer from answered_request where shop_id = ${shop} and key = ${key}`)
   if (savedAnswer && savedAnswer.request_hash !== requestHash)
     throw new Refusal('key_reused', {}, pickIdAndNumber(savedAnswer.answer))
   // The user has entered the same record again after it was saved. Ask him whether he wants a second one.
-  if (savedAnswer && isEnteredAgain)
-    throw new Refusal('saved_before', {}, pickIdAndNumber(savedAnswer.answer))
+  if (savedAnswer && isTypedAnew) throw new Refusal('saved_before', {}, pickIdAndNumber(savedAnswer.answer))
   return savedAnswer && { answer: savedAnswer.answer ?? undefined }
 }
 

@@ -24,10 +24,10 @@ import {
   DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   NameWithNumber,
   NoRows,
-  Num,
   NumberWithNoun,
   SectionDownload,
   TitleWithCount,
@@ -120,7 +120,7 @@ function DocumentKindTiles({ by_kind }: AuditInvoices) {
             to={addDaysToPath(documentKinds[kind].listPath)}
           >
             <DotSeparatedLines>
-              {amount !== null && <Num>{formatReportMoney(amount)}</Num>}
+              {amount !== null && <InlineNumber>{formatReportMoney(amount)}</InlineNumber>}
               {voided > 0 && <VoidedCount count={voided} />}
             </DotSeparatedLines>
           </AuditFigureTile>
@@ -142,8 +142,8 @@ function Statuses({ by_status }: AuditInvoices) {
               title={pick(statusLabels[status] ?? buildTextKey('inv.state.', status))}
               sub={
                 <DotSeparatedLines>
-                  <Num>{count}</Num>
-                  <Num>{formatReportMoney(amount)}</Num>
+                  <InlineNumber>{count}</InlineNumber>
+                  <InlineNumber>{formatReportMoney(amount)}</InlineNumber>
                   {due !== 0 && <LabelledNumber label="audit.doc.due" value={due} />}
                 </DotSeparatedLines>
               }
@@ -171,7 +171,7 @@ function Employees({ by_user }: AuditInvoices) {
               sub={
                 <DotSeparatedLines>
                   <NumberWithNoun label="audit.doc.sales" value={user.sales} />
-                  <Num>{formatReportMoney(user.sales_amount)}</Num>
+                  <InlineNumber>{formatReportMoney(user.sales_amount)}</InlineNumber>
                   {mayManage && <NumberWithNoun label="audit.doc.purchases" value={user.purchases} />}
                   <NumberWithNoun label="audit.doc.payments" value={user.payments} />
                   {user.voids > 0 && <VoidedCount count={user.voids} />}
@@ -210,12 +210,12 @@ function VoidedList({ totals, voided }: AuditInvoices) {
             title={<NameWithNumber name={pick(`audit.doc.k.${row.kind}`)} no={row.no} />}
             sub={
               <DotSeparatedLines>
-                <Num>{formatDate(row.date)}</Num>
+                <InlineNumber>{formatDate(row.date)}</InlineNumber>
                 {row.by}
                 {row.reason}
               </DotSeparatedLines>
             }
-            right={<Num className="font-bold text-muted line-through">{row.amount}</Num>}
+            right={<InlineNumber className="font-bold text-muted line-through">{row.amount}</InlineNumber>}
             onClick={() => openDocument(row)}
           />
         )}

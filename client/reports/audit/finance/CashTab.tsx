@@ -23,9 +23,9 @@ import {
   formatAddition,
   formatDeduction,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
-  Num,
   useAuditPeriodState,
 } from '../frame/index.ts'
 import { Remittances } from './Remittances.tsx'
@@ -134,11 +134,11 @@ function BalanceCalculation({ account: { opening, cash_in, cash_out, closing } }
     <span className="flex">
       <span dir="ltr" className="flex flex-wrap items-baseline gap-x-2">
         <span className="flex items-baseline gap-1 text-muted">
-          <bdi>{pick('audit.opening')}</bdi> <Num>{opening}</Num>
+          <bdi>{pick('audit.opening')}</bdi> <InlineNumber>{opening}</InlineNumber>
         </span>
-        <Num className="text-emerald-deep">{formatAddition(cash_in)}</Num>
-        <Num className="text-payable">{formatDeduction(cash_out)}</Num>
-        <Num className="text-base font-bold">{`= ${formatReportNumber(closing)}`}</Num>
+        <InlineNumber className="text-emerald-deep">{formatAddition(cash_in)}</InlineNumber>
+        <InlineNumber className="text-payable">{formatDeduction(cash_out)}</InlineNumber>
+        <InlineNumber className="text-base font-bold">{`= ${formatReportNumber(closing)}`}</InlineNumber>
       </span>
     </span>
   )
@@ -156,9 +156,9 @@ function ReasonChips({ account }: { account: Account }) {
           className={`rounded-control px-2 py-0.5 ${tints[direction === 'in' ? 'ok' : 'payable']}`}
         >
           {reasonLabel(reason, pick)}{' '}
-          <Num className="font-bold">
+          <InlineNumber className="font-bold">
             {direction === 'in' ? formatAddition(amount) : formatDeduction(amount)}
-          </Num>
+          </InlineNumber>
         </span>
       )),
   )
@@ -186,8 +186,8 @@ function MoneyByAccountKind({ cash: { by_kind, payments_by_method } }: { cash: A
             >
               <Text text={`pay.${row.kind}`} bold />
               <span dir="ltr" className={cls('sm')}>
-                <Num className="text-emerald-deep">{formatAddition(row.in)}</Num> ·{' '}
-                <Num className="text-payable">{formatDeduction(row.out)}</Num> ·{' '}
+                <InlineNumber className="text-emerald-deep">{formatAddition(row.in)}</InlineNumber> ·{' '}
+                <InlineNumber className="text-payable">{formatDeduction(row.out)}</InlineNumber> ·{' '}
                 <bdi className="font-bold">
                   <LabelledNumber label="audit.closing" value={row.closing} />
                 </bdi>

@@ -25,9 +25,9 @@ import {
   bucketLabel,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
-  Num,
   NumberWithNoun,
   PercentChange,
   useAddAuditDaysToPath,
@@ -111,13 +111,13 @@ function LargestExpenses({ expenses: { largest }, to }: ListProps) {
             }
             sub={
               <DotSeparated>
-                <Num>{formatDate(expense.date)}</Num>
-                <Num>{expense.no}</Num>
+                <InlineNumber>{formatDate(expense.date)}</InlineNumber>
+                <InlineNumber>{expense.no}</InlineNumber>
                 {expense.user_name}
                 {expense.account && pick(translateAccountName(expense.account))}
               </DotSeparated>
             }
-            right={<Num className="font-bold">{expense.amount}</Num>}
+            right={<InlineNumber className="font-bold">{expense.amount}</InlineNumber>}
             onClick={() => navigate(to)}
           />
         ))}
@@ -162,9 +162,9 @@ function Categories({ expenses, to }: ListProps) {
           >
             <span className="flex items-center gap-1.5">
               <Text text={nameOf(category)} bold className="min-w-0 break-words" />
-              <Num className="text-sm text-muted">{`(${category.count})`}</Num>
+              <InlineNumber className="text-sm text-muted">{`(${category.count})`}</InlineNumber>
               <span className="ms-auto">
-                <Num className="font-bold">{category.amount}</Num>
+                <InlineNumber className="font-bold">{category.amount}</InlineNumber>
               </span>
             </span>
             <ProportionBar

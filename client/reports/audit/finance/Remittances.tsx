@@ -8,9 +8,9 @@ import {
   AuditNotes,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
-  Num,
 } from '../frame/index.ts'
 
 export function Remittances({
@@ -59,13 +59,15 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
       title={
         <DotSeparated>
           {row.party_name ?? row.sender_name ?? '—'}
-          <Num className="font-normal text-muted">{row.document_no}</Num>
+          <InlineNumber className="font-normal text-muted">{row.document_no}</InlineNumber>
         </DotSeparated>
       }
       sub={
         <DotSeparated>
-          <Num>{formatDate(row.date)}</Num>
-          {row.currency && <Num>{`${row.currency} ${formatNumber(row.foreign_amount)} @ ${row.rate}`}</Num>}
+          <InlineNumber>{formatDate(row.date)}</InlineNumber>
+          {row.currency && (
+            <InlineNumber>{`${row.currency} ${formatNumber(row.foreign_amount)} @ ${row.rate}`}</InlineNumber>
+          )}
           {row.service}
           {row.country}
           {row.party_name && row.sender_name}
@@ -80,9 +82,9 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
         </DotSeparated>
       }
       right={
-        <Num
+        <InlineNumber
           className={`font-bold ${isIncoming ? 'text-emerald-deep' : 'text-payable'}`}
-        >{`${isIncoming ? '+' : '−'} ${formatReportMoney(row.pkr_amount)}`}</Num>
+        >{`${isIncoming ? '+' : '−'} ${formatReportMoney(row.pkr_amount)}`}</InlineNumber>
       }
       onClick={() =>
         navigate(

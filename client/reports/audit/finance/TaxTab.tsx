@@ -15,8 +15,8 @@ import {
   AuditFigureTile,
   AuditNotes,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
-  Num,
   useAuditPeriodState,
 } from '../frame/index.ts'
 
@@ -66,14 +66,14 @@ export function TaxTab() {
               title={
                 <DotSeparated>
                   {bill.party_name ?? pick('audit.fin.walkIn')}
-                  <Num className="font-normal text-muted">{bill.no}</Num>
+                  <InlineNumber className="font-normal text-muted">{bill.no}</InlineNumber>
                 </DotSeparated>
               }
               sub={
                 <DotSeparated>
-                  <Num>{formatDate(bill.date)}</Num>
+                  <InlineNumber>{formatDate(bill.date)}</InlineNumber>
                   <span dir="ltr">
-                    <Num>{`${formatReportNumber(bill.taxable)} @ ${Number(bill.tax_rate)}%`}</Num>{' '}
+                    <InlineNumber>{`${formatReportNumber(bill.taxable)} @ ${Number(bill.tax_rate)}%`}</InlineNumber>{' '}
                     {pick(bill.tax_inclusive ? 'audit.fin.inclusive' : 'audit.fin.exclusive')}
                   </span>
                   {bill.returned_total !== 0 && (
@@ -81,7 +81,7 @@ export function TaxTab() {
                   )}
                 </DotSeparated>
               }
-              right={<Num className="font-bold">{bill.tax_amount}</Num>}
+              right={<InlineNumber className="font-bold">{bill.tax_amount}</InlineNumber>}
               onClick={() => navigate(`/sales/${bill.invoice_id}`)}
             />
           )}

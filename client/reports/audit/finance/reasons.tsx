@@ -3,7 +3,7 @@ import { buildTextKey, type TextValue, translator } from '../../../foundation/te
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
-import { Num } from '../frame/index.ts'
+import { InlineNumber } from '../frame/index.ts'
 
 /** Why money came in or went out, such as `sales_now`. The reversal of such an entry has the reason `reversal_of_sales_now`. */
 type CashReason = string
@@ -42,9 +42,11 @@ export function AuditReasonList({ title, help, reasonOrder, amounts, total, tone
       title={title}
       help={help}
       right={
-        <Num className={`text-xl font-extrabold ${tone === 'ok' ? 'text-emerald-deep' : 'text-payable'}`}>
+        <InlineNumber
+          className={`text-xl font-extrabold ${tone === 'ok' ? 'text-emerald-deep' : 'text-payable'}`}
+        >
           {total}
-        </Num>
+        </InlineNumber>
       }
     >
       {reasons.length === 0 && <p className="text-muted">—</p>}
@@ -58,7 +60,7 @@ export function AuditReasonList({ title, help, reasonOrder, amounts, total, tone
                   {reasonLabel(reason, pick)}
                   {helpTerm && <HelpButton term={helpTerm} size="sm" />}
                   <span className="ms-auto">
-                    <Num className="text-sm font-bold">{amounts[reason]}</Num>
+                    <InlineNumber className="text-sm font-bold">{amounts[reason]}</InlineNumber>
                   </span>
                 </div>
                 <ProportionBar

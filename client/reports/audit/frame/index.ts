@@ -1,4 +1,4 @@
-export { Num } from '../../books/figures.tsx'
+export { InlineNumber } from '../../books/figures.tsx'
 export { AuditLayout } from './AuditLayout.tsx'
 export * from './display.ts'
 export * from './lists.tsx'

@@ -6,7 +6,7 @@ import { fillIn, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
-import { Num } from '../../books/figures.tsx'
+import { InlineNumber } from '../../books/figures.tsx'
 import { formatReportNumber } from './display.ts'
 
 /* Components for the sections of the audit, in addition to those of the kit. */
@@ -21,14 +21,14 @@ interface LabelAndNumber {
 /** A label and its figure for a line of `DotSeparated`, such as "Before 1,200". */
 export const LabelledNumber = ({ label, value }: LabelAndNumber) => (
   <>
-    {useUiLanguage().pick(label)}&nbsp;<Num>{value}</Num>
+    {useUiLanguage().pick(label)}&nbsp;<InlineNumber>{value}</InlineNumber>
   </>
 )
 
 /** A number with its noun, such as "12 bills". */
 export const NumberWithNoun = ({ label, value }: LabelAndNumber) => (
   <>
-    <Num>{value}</Num>&nbsp;{useUiLanguage().pick(label, value)}
+    <InlineNumber>{value}</InlineNumber>&nbsp;{useUiLanguage().pick(label, value)}
   </>
 )
 

@@ -21,9 +21,9 @@ import {
   DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
-  Num,
   NumberWithNoun,
   SectionDownload,
   useAuditPeriodState,
@@ -127,7 +127,7 @@ const Totals = (totals: AuditLending['totals']) => (
           value={formatReportNumber(totals[direction])}
         >
           <DotSeparated>
-            <Num>{totals[`${direction}_count`]}</Num>
+            <InlineNumber>{totals[`${direction}_count`]}</InlineNumber>
             <LabelledNumber label="audit.lend.prev" value={totals[`previous_${direction}`]} />
           </DotSeparated>
         </AuditFigureTile>

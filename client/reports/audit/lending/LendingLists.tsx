@@ -8,10 +8,10 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   formatAddition,
   formatDeduction,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
   NewestOnlyNote,
-  Num,
 } from '../frame/index.ts'
 
 const dueTones = { late: 'bad', today: 'warn', soon: 'warn', later: 'muted' } as const
@@ -38,11 +38,11 @@ export function DueList({ due }: AuditLending) {
           sub: (
             <DotSeparated>
               {pick(sides[side].text)}
-              <Num>{formatDate(due_date)}</Num>
+              <InlineNumber>{formatDate(due_date)}</InlineNumber>
               {days_late > 0 && fillIn(pick('lending.lateBy'), { n: days_late })}
             </DotSeparated>
           ),
-          right: <Num className={`font-bold ${sides[side].colour}`}>{amount}</Num>,
+          right: <InlineNumber className={`font-bold ${sides[side].colour}`}>{amount}</InlineNumber>,
         })}
       </PartyRows>
     </Section>
@@ -61,12 +61,12 @@ export const PeopleList = ({ people }: AuditLending) => (
               <LabelledNumber label="lending.lent" value={lent} />
               <LabelledNumber label="lending.borrowed" value={borrowed} />
               <LabelledNumber label="audit.lend.khata" value={khata} />
-              {last_date && <Num>{formatDate(last_date)}</Num>}
+              {last_date && <InlineNumber>{formatDate(last_date)}</InlineNumber>}
             </DotSeparated>
           ),
           right: (
             <span className={`flex max-w-28 flex-col items-end ${side.colour}`}>
-              <Num className="font-bold">{Math.abs(balance)}</Num>
+              <InlineNumber className="font-bold">{Math.abs(balance)}</InlineNumber>
               <Text text={side.text} size="sm" tone="inherit" align="end" />
             </span>
           ),
@@ -90,16 +90,18 @@ export function EntryList({ entries, totals }: AuditLending) {
           ),
           sub: (
             <DotSeparated>
-              <Num>{no}</Num>
-              <Num>{formatDate(date)}</Num>
+              <InlineNumber>{no}</InlineNumber>
+              <InlineNumber>{formatDate(date)}</InlineNumber>
               {by}
               {notes}
             </DotSeparated>
           ),
           right: (
-            <Num className={`font-bold ${direction === 'out' ? 'text-payable' : 'text-emerald-deep'}`}>
+            <InlineNumber
+              className={`font-bold ${direction === 'out' ? 'text-payable' : 'text-emerald-deep'}`}
+            >
               {direction === 'out' ? formatDeduction(amount) : formatAddition(amount)}
-            </Num>
+            </InlineNumber>
           ),
         })}
       </PartyRows>

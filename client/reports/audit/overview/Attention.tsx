@@ -6,7 +6,7 @@ import type { AuditOverview } from '../../../../contract/reports/audit-overview.
 import { Card, DotSeparated, HelpButton, type Tone, tints } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
-import { formatReportMoney, LabelledNumber, Num, useAddAuditDaysToPath } from '../frame/index.ts'
+import { formatReportMoney, InlineNumber, LabelledNumber, useAddAuditDaysToPath } from '../frame/index.ts'
 
 /** Lists what needs attention today, whatever period the user has chosen. */
 export function Attention({ audit: { attention } }: { audit: AuditOverview }) {
@@ -73,7 +73,7 @@ export function Attention({ audit: { attention } }: { audit: AuditOverview }) {
         {shownReminders.map(({ name, count, amount, to, tone }) => (
           <Chip key={name} to={to} tone={tone} help={`audit.overview.att.${name}`}>
             <LabelledNumber label={`audit.att.${name}`} value={count} />
-            {amount !== null && <Num>{formatReportMoney(amount)}</Num>}
+            {amount !== null && <InlineNumber>{formatReportMoney(amount)}</InlineNumber>}
           </Chip>
         ))}
       </div>

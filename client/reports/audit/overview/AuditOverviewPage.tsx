@@ -36,9 +36,9 @@ import {
   AuditPanel,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
-  Num,
   NumberWithNoun,
   PercentChange,
   SectionDownload,
@@ -152,7 +152,7 @@ function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { au
   const shouldShowPhoneCount = useShouldShowPhoneCount()
   const renderPrevious = (amount: number) => (
     <>
-      {pick('audit.vsPrevious')}: <Num>{amount}</Num>
+      {pick('audit.vsPrevious')}: <InlineNumber>{amount}</InlineNumber>
     </>
   )
   return (
@@ -264,7 +264,7 @@ function BooksChecksCard({ ok, checks }: AuditReconcile) {
                 {!ok && diff !== undefined && (
                   <>
                     {' '}
-                    <Num>{`(${diff})`}</Num>
+                    <InlineNumber>{`(${diff})`}</InlineNumber>
                   </>
                 )}
               </span>

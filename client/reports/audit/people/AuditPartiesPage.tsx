@@ -23,9 +23,9 @@ import {
   DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
-  Num,
   NumberWithNoun,
   RowShareBar,
   SectionDownload,
@@ -133,15 +133,15 @@ function RankedRow({ metric, row }: { metric: AuditPeopleMetric; row: AuditRanki
   return (
     <ListRow
       wrap
-      icon={rank === 1 ? <Crown size={20} /> : <Num className="font-bold">{rank}</Num>}
+      icon={rank === 1 ? <Crown size={20} /> : <InlineNumber className="font-bold">{rank}</InlineNumber>}
       iconTone={rank === 1 ? 'bg-ink text-white' : 'bg-ground text-ink'}
       title={pick(nameOf(row))}
       sub={
         <>
           {share !== null && <RowShareBar percent={share} />}
           <DotSeparatedLines>
-            {phone && <Num>{phone}</Num>}
-            {isMoney && share !== null && <Num>{`${share}%`}</Num>}
+            {phone && <InlineNumber>{phone}</InlineNumber>}
+            {isMoney && share !== null && <InlineNumber>{`${share}%`}</InlineNumber>}
             {isMoney && count > 0 && (
               <NumberWithNoun
                 label={metric === 'suppliers_profit' ? 'audit.phones' : 'audit.bills'}
@@ -151,7 +151,7 @@ function RankedRow({ metric, row }: { metric: AuditPeopleMetric; row: AuditRanki
           </DotSeparatedLines>
         </>
       }
-      right={<Num className="font-bold">{formatValue(metric, row.value)}</Num>}
+      right={<InlineNumber className="font-bold">{formatValue(metric, row.value)}</InlineNumber>}
       onClick={() => navigate(`/parties/${row.party_id}`)}
     />
   )

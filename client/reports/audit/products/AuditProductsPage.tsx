@@ -24,8 +24,8 @@ import {
   DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
-  Num,
   NumberWithNoun,
   RowShareBar,
   SectionDownload,
@@ -230,9 +230,9 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
       }
       right={
         <span className="flex flex-col items-end @xl/list:w-44 @xl/list:flex-row @xl/list:items-baseline @xl/list:justify-end @xl/list:gap-1.5">
-          <Num className="font-bold">{row.units}</Num>
+          <InlineNumber className="font-bold">{row.units}</InlineNumber>
           <span className="hidden text-muted @xl/list:inline">·</span>
-          <Num className="text-sm">{formatReportMoney(row.revenue)}</Num>
+          <InlineNumber className="text-sm">{formatReportMoney(row.revenue)}</InlineNumber>
         </span>
       }
       onClick={() => navigate(stockListPath(row, group))}

@@ -25,8 +25,8 @@ import {
   bucketLabel,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
-  Num,
   NumberWithNoun,
   SectionDownload,
   useAuditPeriodState,
@@ -179,8 +179,10 @@ function Labs({ labs }: Pick<AuditRepairs, 'labs'>) {
           }
           right={
             <span className="flex flex-col items-end">
-              <Num className="font-bold">{lab.fix_rate === null ? '—' : `${lab.fix_rate}%`}</Num>
-              <Num className="text-xs text-muted">{lab.cost}</Num>
+              <InlineNumber className="font-bold">
+                {lab.fix_rate === null ? '—' : `${lab.fix_rate}%`}
+              </InlineNumber>
+              <InlineNumber className="text-xs text-muted">{lab.cost}</InlineNumber>
             </span>
           }
           onClick={() => navigate(`/repairs/labs/${lab.party_id}`)}
@@ -215,7 +217,7 @@ function LateRepairs({ late_at_lab, late_jobs }: AuditRepairs) {
             sub={
               <DotSeparated>
                 {`${pick('rlab.atLabShort')}: ${trip.lab_name}`}
-                <Num>{trip.job_no}</Num>
+                <InlineNumber>{trip.job_no}</InlineNumber>
                 {trip.expected_back && (
                   <LabelledNumber label="rlab.expected" value={formatDate(trip.expected_back)} />
                 )}
@@ -232,7 +234,7 @@ function LateRepairs({ late_at_lab, late_jobs }: AuditRepairs) {
             sub={
               <DotSeparated>
                 {repair.customer ?? '—'}
-                <Num>{repair.no}</Num>
+                <InlineNumber>{repair.no}</InlineNumber>
               </DotSeparated>
             }
           />

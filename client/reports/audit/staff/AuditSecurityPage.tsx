@@ -22,9 +22,9 @@ import {
   AuditLayout,
   DotSeparatedLines,
   formatReportNumber,
+  InlineNumber,
   MutedLine,
   NewestOnlyNote,
-  Num,
   useAuditPeriodState,
   useAuditSearchParams,
 } from '../frame/index.ts'
@@ -116,7 +116,7 @@ function ByEmployee({ by_user, flag_at }: AuditSecurity) {
         <DotSeparated>
           {Object.entries(flag_at).map(([kind, limit]) => (
             <span key={kind} className="whitespace-nowrap">
-              {pick(securityKindLabel(kind))} ≥ <Num>{limit}</Num>
+              {pick(securityKindLabel(kind))} ≥ <InlineNumber>{limit}</InlineNumber>
             </span>
           ))}
         </DotSeparated>
@@ -137,7 +137,7 @@ const recordPaths: Partial<Record<string, (id: string) => string>> = {
 
 function ValueChange({ before, after }: Pick<SecurityEvent, 'before' | 'after'>) {
   if (typeof before !== 'string' && typeof after !== 'string')
-    return <Num>{`${formatReportNumber(before)} → ${formatReportNumber(after)}`}</Num>
+    return <InlineNumber>{`${formatReportNumber(before)} → ${formatReportNumber(after)}`}</InlineNumber>
   // Isolate both values. Otherwise two Urdu names would change places, and the arrow would point the wrong way.
   return (
     <span dir="ltr">
@@ -163,21 +163,25 @@ function EventRow({ row }: { row: SecurityEvent }) {
             {kind === 'security' && log_entry && pick(activityLabel('action', log_entry.action))}
             {kind !== 'pin_wrong' && log_entry && pick(entityLabel(log_entry))}
             {pick(translateSecurityLabel(row))}
-            {ref && ref !== label && <Num className="text-xs font-normal text-muted">{ref}</Num>}
+            {ref && ref !== label && (
+              <InlineNumber className="text-xs font-normal text-muted">{ref}</InlineNumber>
+            )}
           </DotSeparatedLines>
         </>
       }
       sub={
         <DotSeparated>
           {row.user_name ?? '—'}
-          <Num>{formatDateTime(row.at)}</Num>
+          <InlineNumber>{formatDateTime(row.at)}</InlineNumber>
           {(before ?? after) !== null && <ValueChange before={before} after={after} />}
           {row.reason && pick(translateUnitNote(row.reason))}
           {row.approved_by && `${pick('unit.approved')}: ${row.approved_by}`}
         </DotSeparated>
       }
       right={
-        amount !== null && <Num className={`font-bold ${amount < 0 ? 'text-payable' : ''}`}>{amount}</Num>
+        amount !== null && (
+          <InlineNumber className={`font-bold ${amount < 0 ? 'text-payable' : ''}`}>{amount}</InlineNumber>
+        )
       }
     />
   )

@@ -11,9 +11,9 @@ import {
   AuditMainFigure,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
-  Num,
   NumberWithNoun,
   SectionDownload,
   useAddAuditDaysToPath,
@@ -92,20 +92,21 @@ function PersonCard({ row, showsActivityLogLink }: { row: AuditStaffRow; showsAc
           <MutedLine help="audit.staff.purchases">
             <DotSeparated>
               <LabelledNumber label="audit.trade.purchases" value={purchases.bills} />
-              <Num>{purchases.total}</Num>
+              <InlineNumber>{purchases.total}</InlineNumber>
             </DotSeparated>
           </MutedLine>
         )}
         {payments && (
           <MutedLine help="audit.staff.payments">
-            {pick('audit.staff.payments')} <Num>{payments.in_count}</Num> / <Num>{payments.out_count}</Num>
+            {pick('audit.staff.payments')} <InlineNumber>{payments.in_count}</InlineNumber> /{' '}
+            <InlineNumber>{payments.out_count}</InlineNumber>
           </MutedLine>
         )}
         {expenses && (
           <MutedLine help="audit.staff.expenses">
             <DotSeparated>
               <LabelledNumber label="audit.expenses" value={expenses.count} />
-              <Num>{expenses.amount}</Num>
+              <InlineNumber>{expenses.amount}</InlineNumber>
             </DotSeparated>
           </MutedLine>
         )}
@@ -147,7 +148,7 @@ function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
           <HelpButton term={help} size="sm" />
         </span>
       </div>
-      <Num className="font-bold">{value}</Num>
+      <InlineNumber className="font-bold">{value}</InlineNumber>
     </div>
   )
   return (

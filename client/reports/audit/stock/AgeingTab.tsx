@@ -21,11 +21,11 @@ import {
   DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   isolateLtr,
   LabelledNumber,
   MutedLine,
   NameWithNumber,
-  Num,
   NumberWithNoun,
   ShortList,
   TitleWithCount,
@@ -134,9 +134,9 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
               <DotSeparatedLines>
                 <NumberWithNoun label="audit.days" value={days} />
                 {cost !== null && <LabelledNumber label="audit.atCost" value={cost} />}
-                {margin_pct !== null && <Num>{`${margin_pct}%`}</Num>}
+                {margin_pct !== null && <InlineNumber>{`${margin_pct}%`}</InlineNumber>}
                 {/* How often customers have returned the unit. */}
-                {times > 0 && <Num>{`×${times}`}</Num>}
+                {times > 0 && <InlineNumber>{`×${times}`}</InlineNumber>}
                 {supplier}
               </DotSeparatedLines>
             }
@@ -162,7 +162,7 @@ function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
           {pick(`stock.condition.${unit.condition}`)}
           {pick(`stock.pta.${unit.pta_status}`)}
           {unit.supplier}
-          <Num>{formatDate(unit.intake_date)}</Num>
+          <InlineNumber>{formatDate(unit.intake_date)}</InlineNumber>
           {(idCheck === 'pending' || idCheck === 'flagged') && pick(`stock.verification.${idCheck}`)}
         </DotSeparatedLines>
       }

@@ -17,11 +17,11 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   DotSeparatedLines,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
   NameWithNumber,
   NoRows,
-  Num,
   NumberWithNoun,
   TitleWithCount,
   useAuditPeriodState,
@@ -93,7 +93,7 @@ export function IdChecksTab() {
             sub={
               <DotSeparatedLines>
                 {skippedCheck.user_name}
-                <Num>{formatDateTime(skippedCheck.at)}</Num>
+                <InlineNumber>{formatDateTime(skippedCheck.at)}</InlineNumber>
                 {skippedCheck.party_name}
                 {skippedCheck.reason}
                 {`${pick('audit.inv.was')} ${pick(`stock.verification.${skippedCheck.previous}`)}`}
@@ -124,7 +124,7 @@ const SkippedChecksOfUser = (user: AuditVerification['by_user'][number]) => (
           </b>
         )}
         <NumberWithNoun label="unit.boughtWord" value={user.intakes} />
-        {user.share !== null && <Num>{`${user.share}%`}</Num>}
+        {user.share !== null && <InlineNumber>{`${user.share}%`}</InlineNumber>}
       </DotSeparatedLines>
     }
   />

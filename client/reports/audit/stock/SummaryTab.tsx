@@ -19,10 +19,10 @@ import {
   DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
   NoRows,
-  Num,
   NumberWithNoun,
   useAuditPeriodState,
 } from '../frame/index.ts'
@@ -71,7 +71,7 @@ export function SummaryTab() {
               ([status, count]) =>
                 count > 0 && (
                   <span key={status}>
-                    {pick(buildTextKey('stock.status.', status))}: <Num>{count}</Num>
+                    {pick(buildTextKey('stock.status.', status))}: <InlineNumber>{count}</InlineNumber>
                   </span>
                 ),
             )}
@@ -134,7 +134,7 @@ function StockFigures({ stock, isPast }: StockProps & { isPast: boolean }) {
           help="audit.stock.expectedMargin"
           tone="ok"
           value={formatReportMoney(stock.expected_margin)}
-          note={marginPercent !== null && <Num>{`${marginPercent}%`}</Num>}
+          note={marginPercent !== null && <InlineNumber>{`${marginPercent}%`}</InlineNumber>}
         />
       )}
     </Figures>
@@ -180,11 +180,11 @@ function DimensionList({ stock, dimension }: StockProps & { dimension: Dimension
               className={`flex min-h-11 flex-wrap items-center justify-between gap-x-3 px-4 py-2 -outline-offset-2 hover:bg-ground ${cls('sm')}`}
             >
               <b className="font-semibold">{pick(buildTextKey(dimensions[dimension].labelPrefix, key))}</b>
-              <Num className="text-muted">
+              <InlineNumber className="text-muted">
                 {(cost === null ? [count, asking] : [count, cost, asking])
                   .map(formatReportNumber)
                   .join(' · ')}
-              </Num>
+              </InlineNumber>
             </Link>
           ))}
         </CardList>
@@ -261,10 +261,11 @@ function RankedUnits({ name, units, formatValue }: RankedUnitsProps) {
               title={unit.label}
               sub={
                 <>
-                  <Num>{unit.imei1}</Num> · <Num>{unit.days}</Num> {pick('audit.days', unit.days)}
+                  <InlineNumber>{unit.imei1}</InlineNumber> · <InlineNumber>{unit.days}</InlineNumber>{' '}
+                  {pick('audit.days', unit.days)}
                 </>
               }
-              right={<Num className="text-sm font-bold">{formatValue(unit)}</Num>}
+              right={<InlineNumber className="text-sm font-bold">{formatValue(unit)}</InlineNumber>}
               onClick={() => navigate(`/stock/${unit.device_id}`)}
             />
           ))}

@@ -13,9 +13,9 @@ import {
   bucketLabel,
   DotSeparatedLines,
   formatReportMoney,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
-  Num,
   NumberWithNoun,
   PercentBadge,
   useAddAuditDaysToPath,
@@ -136,7 +136,7 @@ function Lists({ purchases }: { purchases: AuditPurchases }) {
               wrap
               title={row.name ?? '—'}
               sub={<BillsAndPhones {...row} extraText={renderOwedToSupplier(row.owed)} />}
-              right={<Num className="font-bold">{formatReportMoney(row.total)}</Num>}
+              right={<InlineNumber className="font-bold">{formatReportMoney(row.total)}</InlineNumber>}
               onClick={() =>
                 navigate(row.party_id ? `/parties/${row.party_id}` : addDaysToPath('/invoices?kind=purchase'))
               }
@@ -148,7 +148,7 @@ function Lists({ purchases }: { purchases: AuditPurchases }) {
             <ListRow
               title={row.user_name ?? '—'}
               sub={<BillsAndPhones {...row} />}
-              right={<Num className="font-bold">{formatReportMoney(row.total)}</Num>}
+              right={<InlineNumber className="font-bold">{formatReportMoney(row.total)}</InlineNumber>}
             />
           )}
         </TradeList>

@@ -12,9 +12,9 @@ import {
   bucketLabel,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
-  Num,
   NumberWithNoun,
   PercentBadge,
   useAddAuditDaysToPath,
@@ -138,7 +138,7 @@ function Lists({ sales }: { sales: AuditSales }) {
                   )}
                 </DotSeparated>
               }
-              right={<Num className="font-bold">{formatReportMoney(row.billed)}</Num>}
+              right={<InlineNumber className="font-bold">{formatReportMoney(row.billed)}</InlineNumber>}
               isSelected={row.user_id === user}
               onClick={() => changeFilters({ user: row.user_id === user ? null : row.user_id })}
             />
@@ -154,7 +154,7 @@ function Lists({ sales }: { sales: AuditSales }) {
                   {row.due !== 0 && <LabelledNumber label="audit.doc.due" value={row.due} />}
                 </DotSeparated>
               }
-              right={<Num className="font-bold">{formatReportMoney(row.billed)}</Num>}
+              right={<InlineNumber className="font-bold">{formatReportMoney(row.billed)}</InlineNumber>}
               onClick={() =>
                 navigate(row.party_id ? `/parties/${row.party_id}` : addDaysToPath('/invoices?kind=sale'))
               }

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { EmptyNote, Section } from '../../../foundation/kit/index.ts'
-import { formatReportNumber, Num, ShortList } from '../frame/index.ts'
+import { formatReportNumber, InlineNumber, ShortList } from '../frame/index.ts'
 
 interface Props<Row> {
   name: 'byUser' | 'byCustomer' | 'bySupplier' | 'bills'
@@ -22,7 +22,7 @@ export const TradeList = <Row,>({ name, rows, totalCount, testid, children }: Pr
     help={`audit.trade.${name}`}
     right={
       totalCount !== undefined && (
-        <Num className="text-sm text-muted">{`(${formatReportNumber(totalCount)})`}</Num>
+        <InlineNumber className="text-sm text-muted">{`(${formatReportNumber(totalCount)})`}</InlineNumber>
       )
     }
   >

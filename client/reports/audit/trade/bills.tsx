@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router'
 import type { AuditPayStatus } from '../../../../contract/reports/audit-trade.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { DotSeparated, Figures, ListRow } from '../../../foundation/kit/index.ts'
-import { AuditFigureTile, formatReportMoney, Num, NumberWithNoun } from '../frame/index.ts'
+import { AuditFigureTile, formatReportMoney, InlineNumber, NumberWithNoun } from '../frame/index.ts'
 import { StatusLabel } from './filters.tsx'
 
 /* Components that the lists of sales and purchases share. */
@@ -59,20 +59,20 @@ export function BillRow({ bill, party, reference, amount, unpaid, to }: BillProp
       wrap
       title={
         <DotSeparated>
-          <Num>{bill.no}</Num>
+          <InlineNumber>{bill.no}</InlineNumber>
           {party}
         </DotSeparated>
       }
       sub={
         <DotSeparated>
-          <Num>{formatDate(bill.date)}</Num>
+          <InlineNumber>{formatDate(bill.date)}</InlineNumber>
           {reference}
           {bill.user_name}
           <StatusLabel status={bill.pay_status} />
           {unpaid}
         </DotSeparated>
       }
-      right={<Num className="font-bold">{amount}</Num>}
+      right={<InlineNumber className="font-bold">{amount}</InlineNumber>}
       onClick={() => navigate(to)}
     />
   )

@@ -14,8 +14,8 @@ import {
   findChoice,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
-  Num,
   useAuditSearchParams,
 } from '../frame/index.ts'
 
@@ -61,7 +61,7 @@ export function StatusCards({ rows }: { rows: AuditSales['by_status'] }) {
             value={formatReportNumber(count)}
             note={
               <DotSeparated>
-                <Num>{formatReportMoney(amount)}</Num>
+                <InlineNumber>{formatReportMoney(amount)}</InlineNumber>
                 {due !== 0 && <LabelledNumber label="audit.doc.due" value={due} />}
               </DotSeparated>
             }

@@ -20,10 +20,10 @@ import {
   AuditPanel,
   DotSeparatedLines,
   formatReportMoney,
+  InlineNumber,
   isolateLtr,
   LabelledNumber,
   MutedLine,
-  Num,
   NumberWithNoun,
   SectionDownload,
   useAuditPeriodState,
@@ -79,7 +79,7 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
                     key={name}
                     k={text}
                     help={`audit.udhaar.m.${name}`}
-                    v={<Num>{movement[name]}</Num>}
+                    v={<InlineNumber>{movement[name]}</InlineNumber>}
                   />
                 ),
             )}

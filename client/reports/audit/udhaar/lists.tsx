@@ -9,10 +9,10 @@ import {
   DotSeparatedLines,
   formatReportMoney,
   formatReportNumber,
+  InlineNumber,
   LabelledNumber,
   MutedLine,
   NameWithNumber,
-  Num,
   NumberWithNoun,
   ShortList,
 } from '../frame/index.ts'
@@ -63,7 +63,7 @@ export function LargestBalances({
                 )}
               </DotSeparatedLines>
             }
-            right={<Num className={`font-bold ${amountClasses[side]}`}>{row.amount}</Num>}
+            right={<InlineNumber className={`font-bold ${amountClasses[side]}`}>{row.amount}</InlineNumber>}
             onClick={() => navigate(`/parties/${row.party_id}`)}
           />
         )}
@@ -90,15 +90,15 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
             sub={
               <DotSeparatedLines>
                 {row.party_name}
-                <Num>{row.no}</Num>
-                <Num>{formatDate(row.date)}</Num>
+                <InlineNumber>{row.no}</InlineNumber>
+                <InlineNumber>{formatDate(row.date)}</InlineNumber>
                 <NumberWithNoun label="audit.days" value={row.age_days} />
                 {renderDueStatus(row)}
               </DotSeparatedLines>
             }
             right={
               <span className={`text-end ${amountClasses[row.side]}`}>
-                <Num className="font-bold">{row.doc_remaining}</Num>
+                <InlineNumber className="font-bold">{row.doc_remaining}</InlineNumber>
                 <Text
                   text={row.side === 'receivable' ? 'audit.udhaar.theyOwe' : 'audit.udhaar.weOweShort'}
                   size="sm"
@@ -160,7 +160,7 @@ export function Installments({
                 {plan.overdue_count > 0 && <Overdue days={plan.days_late} />}
               </DotSeparatedLines>
             }
-            right={<Num className="font-bold text-receivable">{plan.remaining}</Num>}
+            right={<InlineNumber className="font-bold text-receivable">{plan.remaining}</InlineNumber>}
             onClick={() => navigate(`/installments/${plan.id}`)}
           />
         )}

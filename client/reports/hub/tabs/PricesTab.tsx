@@ -14,7 +14,7 @@ import {
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { NewestOnlyNote } from '../../audit/frame/index.ts'
-import { Num, RowFigure } from '../../books/figures.tsx'
+import { InlineNumber, RowFigure } from '../../books/figures.tsx'
 
 export function PricesTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
@@ -33,8 +33,8 @@ export function PricesTab({ range }: { range: DateRange }) {
               title={user.user_name}
               sub={
                 <>
-                  <Num>{user.asking_changed}</Num> {pick('prices.changes')} · <Num>{user.below_asking}</Num>{' '}
-                  {pick('prices.under')}
+                  <InlineNumber>{user.asking_changed}</InlineNumber> {pick('prices.changes')} ·{' '}
+                  <InlineNumber>{user.below_asking}</InlineNumber> {pick('prices.under')}
                 </>
               }
               right={user.under_by > 0 && <RowFigure className="text-payable">{-user.under_by}</RowFigure>}
@@ -66,15 +66,16 @@ function PriceChangeRow({ change }: { change: PriceChange }) {
             <bdi className="font-semibold">{change.label}</bdi>
             <span className="text-xs text-muted">
               {' · '}
-              <Num>{change.imei1}</Num>
+              <InlineNumber>{change.imei1}</InlineNumber>
             </span>
           </p>
           <p className="text-xs text-muted">
-            <bdi>{change.user_name ?? '—'}</bdi> · <Num>{formatDate(change.at).replaceAll('-', '/')}</Num>
+            <bdi>{change.user_name ?? '—'}</bdi> ·{' '}
+            <InlineNumber>{formatDate(change.at).replaceAll('-', '/')}</InlineNumber>
             {change.invoice_no && (
               <>
                 {' · '}
-                <Num>{change.invoice_no}</Num>
+                <InlineNumber>{change.invoice_no}</InlineNumber>
               </>
             )}
           </p>
@@ -90,11 +91,11 @@ function PriceChangeRow({ change }: { change: PriceChange }) {
       </div>
       <div className={`flex flex-wrap items-baseline gap-x-3 ${cls('md')}`}>
         {kind === 'asking_changed' ? (
-          <Num>{`${formatPrice(change.old_asking)} → ${formatPrice(change.new_asking)}`}</Num>
+          <InlineNumber>{`${formatPrice(change.old_asking)} → ${formatPrice(change.new_asking)}`}</InlineNumber>
         ) : (
           <span>
-            {pick('stock.col.asking')} <Num>{formatPrice(change.old_asking)}</Num> · {pick('unit.soldFor')}{' '}
-            <Num>{formatPrice(change.sold_price)}</Num>
+            {pick('stock.col.asking')} <InlineNumber>{formatPrice(change.old_asking)}</InlineNumber> ·{' '}
+            {pick('unit.soldFor')} <InlineNumber>{formatPrice(change.sold_price)}</InlineNumber>
           </span>
         )}
         {!!diff && (
@@ -104,7 +105,7 @@ function PriceChangeRow({ change }: { change: PriceChange }) {
         )}
         {profit !== null && (
           <span className={profit < 0 ? 'text-payable' : ''}>
-            {pick('confirm.profit')} <Num>{profit}</Num>
+            {pick('confirm.profit')} <InlineNumber>{profit}</InlineNumber>
           </span>
         )}
         {change.reason && <bdi className="text-muted">{change.reason}</bdi>}

@@ -20,7 +20,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { FigureRow, Num, RowFigure } from '../../books/figures.tsx'
+import { FigureRow, InlineNumber, RowFigure } from '../../books/figures.tsx'
 
 export function TopSellersTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
@@ -41,7 +41,8 @@ export function TopSellersTab({ range }: { range: DateRange }) {
           title={name}
           sub={
             <>
-              <Num>{qty}</Num> {pick('counter.soldQty')} · <Num>{formatWhole(amount)}</Num>
+              <InlineNumber>{qty}</InlineNumber> {pick('counter.soldQty')} ·{' '}
+              <InlineNumber>{formatWhole(amount)}</InlineNumber>
             </>
           }
           right={
@@ -72,8 +73,8 @@ export function SalesForecastTab() {
           value={withCurrency(formatWhole(data.next_7_total))}
           note={
             <>
-              {pick('counter.lastWeek')}: <Num>{formatWhole(data.last_7_days)}</Num> ·{' '}
-              {pick('counter.prevWeek')}: <Num>{formatWhole(data.previous_7_days)}</Num>
+              {pick('counter.lastWeek')}: <InlineNumber>{formatWhole(data.last_7_days)}</InlineNumber> ·{' '}
+              {pick('counter.prevWeek')}: <InlineNumber>{formatWhole(data.previous_7_days)}</InlineNumber>
             </>
           }
         />
@@ -109,12 +110,12 @@ function ModelRow({ model }: { model: Forecast['models'][number] }) {
       title={model.name}
       sub={
         <>
-          <Num>{model.sold_30_days}</Num> {pick('counter.sold30')} · <Num>{model.in_stock}</Num>{' '}
-          {pick('counter.inStockN')}
+          <InlineNumber>{model.sold_30_days}</InlineNumber> {pick('counter.sold30')} ·{' '}
+          <InlineNumber>{model.in_stock}</InlineNumber> {pick('counter.inStockN')}
           {model.days_left !== null && (
             <>
               {' · '}
-              <Num>{model.days_left}</Num> {pick('counter.daysLeft', model.days_left)}
+              <InlineNumber>{model.days_left}</InlineNumber> {pick('counter.daysLeft', model.days_left)}
             </>
           )}
         </>

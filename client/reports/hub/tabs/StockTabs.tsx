@@ -4,7 +4,7 @@ import { formatWhole, withCurrency } from '../../../foundation/format/index.ts'
 import { Card, Figure, Figures, LoadState, type Tone } from '../../../foundation/kit/index.ts'
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { Num, RowFigure } from '../../books/figures.tsx'
+import { InlineNumber, RowFigure } from '../../books/figures.tsx'
 
 const ageTones: Partial<Record<AgeBucket['bucket'], Tone>> = { '31-60': 'khata', '60+': 'expense' }
 
@@ -22,7 +22,7 @@ export function StockAgeTab() {
           help="report.ageBucket"
           tone={ageTones[bucket]}
           value={formatWhole(count)}
-          note={value !== null && <Num>{withCurrency(formatWhole(value))}</Num>}
+          note={value !== null && <InlineNumber>{withCurrency(formatWhole(value))}</InlineNumber>}
         />
       ))}
     </Figures>
@@ -40,15 +40,15 @@ export function StockTypesTab() {
         <TypeCard key={type.category} type={type} />
       ))}
       <p className={`text-muted ${cls('md')}`}>
-        {pick('devx.types.count')}: <Num>{formatWhole(count)}</Num>
+        {pick('devx.types.count')}: <InlineNumber>{formatWhole(count)}</InlineNumber>
         {cost !== null && (
           <>
             {' · '}
-            {pick('devx.types.cost')}: <Num>{formatWhole(cost)}</Num>
+            {pick('devx.types.cost')}: <InlineNumber>{formatWhole(cost)}</InlineNumber>
           </>
         )}
         {' · '}
-        {pick('devx.types.retail')}: <Num>{formatWhole(retail)}</Num>
+        {pick('devx.types.retail')}: <InlineNumber>{formatWhole(retail)}</InlineNumber>
       </p>
     </>
   )

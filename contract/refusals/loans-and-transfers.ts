@@ -1,5 +1,5 @@
 /** Refusals for goods that leave the shop without a sale: on amanat, or to a branch. */
-export const awayRefusals = {
+export const loanAndTransferRefusals = {
   loan_over: {
     status: 409,
     en: '{{unit}} is no longer out on amanat.',
