@@ -26,7 +26,7 @@ import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { GlossText } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
-import { DayTile, darkCardClass, Heading, MoneyFlowBox } from './pieces.tsx'
+import { DayTile, darkCardClass, Heading, MoneyFlowBox } from './DayTiles.tsx'
 
 /** Shows the hisaab of a day. Owners and managers can choose any period. */
 export function DayReportPage() {

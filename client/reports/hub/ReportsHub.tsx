@@ -23,7 +23,7 @@ import {
 } from '../../foundation/periods.tsx'
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { darkCardClass } from '../day/pieces.tsx'
+import { darkCardClass } from '../day/DayTiles.tsx'
 import { exportButtonProps } from './downloads.ts'
 import { ReportTabs } from './ReportTabs.tsx'
 import { type ReportEntry, type ReportGroup, reportGroups, visibleReports } from './reportCatalogue.ts'

@@ -1,7 +1,7 @@
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
 import { formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
-import { OverviewCard, OverviewTile, ProfitTile, Tiles } from './pieces.tsx'
+import { OverviewCard, OverviewTile, ProfitTile, Tiles } from './OverviewCard.tsx'
 
 /** Cards about repairs, people and stock. */
 export function ShopCards({

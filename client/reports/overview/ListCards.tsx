@@ -8,7 +8,7 @@ import type { DateRange } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from '../../settings/staff/activityLabel.ts'
 import { InlineNumber, RowFigure } from '../books/figures.tsx'
-import { CardRows, OverviewCard, OverviewPeopleList } from './pieces.tsx'
+import { CardRows, OverviewCard, OverviewPeopleList } from './OverviewCard.tsx'
 
 /* Cards with lists. A card is hidden if the user may not see its data, because an empty card would say that nothing happened. */
 

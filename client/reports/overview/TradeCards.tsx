@@ -7,7 +7,7 @@ import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { OverviewCard, OverviewTile, ProfitTile, Tiles } from './pieces.tsx'
+import { OverviewCard, OverviewTile, ProfitTile, Tiles } from './OverviewCard.tsx'
 
 interface Props {
   overview: BusinessOverview

@@ -19,7 +19,7 @@ import {
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useCardForm } from '../shop/cardForm.ts'
-import { AutoColumns, CardFields, SettingsCard, SideBySide } from '../shop/pieces.tsx'
+import { AutoColumns, CardFields, SettingsCard, SideBySide } from '../shop/SettingsCard.tsx'
 import { TestScan } from './TestScan.tsx'
 
 /** Sets how the server creates new barcodes. The user can also print a test label and scan it here. */

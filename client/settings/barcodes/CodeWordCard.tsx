@@ -3,7 +3,7 @@ import { defaultCodeWord, encodeWithWord } from '../../../contract/settings/pric
 import { TextField } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ShopProps, useShopSettingsForm } from '../shop/cardForm.ts'
-import { CardFields, SettingsCard } from '../shop/pieces.tsx'
+import { CardFields, SettingsCard } from '../shop/SettingsCard.tsx'
 
 const extractLetters = (typedWord: string) => typedWord.replace(/[^A-Z]/g, '')
 

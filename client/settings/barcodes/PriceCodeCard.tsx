@@ -21,7 +21,7 @@ import {
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ShopProps, useShopSettingsForm } from '../shop/cardForm.ts'
-import { CardFields, onOffText, SettingsCard, SettingsToggle, SideBySide } from '../shop/pieces.tsx'
+import { CardFields, onOffText, SettingsCard, SettingsToggle, SideBySide } from '../shop/SettingsCard.tsx'
 
 /** The built-in code. On a keyboard, each digit is above its letter. */
 const defaultPattern: PriceCodePattern = {

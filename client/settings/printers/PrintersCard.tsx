@@ -22,7 +22,7 @@ import {
 import { isNativeApp } from '../../foundation/native.ts'
 import { buildTextKey, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { GuideLink, SettingsCard } from '../shop/pieces.tsx'
+import { GuideLink, SettingsCard } from '../shop/SettingsCard.tsx'
 
 const printingDevices = ['pc', 'phone'] as const
 const connections = ['usb', 'wifi', 'bluetooth'] as const

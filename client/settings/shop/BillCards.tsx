@@ -20,7 +20,7 @@ import {
   SettingsToggle,
   SideBySide,
   urduFieldProps,
-} from './pieces.tsx'
+} from './SettingsCard.tsx'
 
 /* Settings for what is printed on the shop's bills, and how. */
 

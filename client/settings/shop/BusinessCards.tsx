@@ -6,7 +6,7 @@ import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ShopProps, toFieldTexts, toRecordTexts, useShopSettingsForm } from './cardForm.ts'
 import { LogoBox } from './LogoBox.tsx'
-import { AutoColumns, CardFields, SettingsCard, SideBySide, urduFieldProps } from './pieces.tsx'
+import { AutoColumns, CardFields, SettingsCard, SideBySide, urduFieldProps } from './SettingsCard.tsx'
 
 const socialPages = [
   { name: 'facebook', label: 'biz.facebook' },

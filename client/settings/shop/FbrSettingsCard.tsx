@@ -20,7 +20,7 @@ import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useCardForm } from './cardForm.ts'
 import { FbrSubmissions } from './FbrSubmissions.tsx'
-import { CardFields, GuideLink, SettingsCard, useIsLinked } from './pieces.tsx'
+import { CardFields, GuideLink, SettingsCard, useIsLinked } from './SettingsCard.tsx'
 
 /** The settings for digital invoices to the tax authority (FBR). The server never sends the saved token back to a browser. */
 export function FbrSettingsCard() {

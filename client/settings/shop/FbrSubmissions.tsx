@@ -5,7 +5,7 @@ import { formatDate } from '../../foundation/format/index.ts'
 import { Button, DotSeparated, ErrorNote, HelpButton, LoadState } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { fbrTimeout, SendAgainButton } from '../../trade/bills/FbrBillStrip.tsx'
-import { useScrollIfLinked } from './pieces.tsx'
+import { useScrollIfLinked } from './SettingsCard.tsx'
 
 /**
  * Shows how many bills the tax authority has received, all bills that need attention, and the newest of those that are waiting.

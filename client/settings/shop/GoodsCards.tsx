@@ -12,7 +12,7 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { gradeLabel } from '../../stock/units/labels.ts'
 import { type ShopProps, useShopSettingsForm } from './cardForm.ts'
-import { CardFields, SettingsCard, SettingsToggle } from './pieces.tsx'
+import { CardFields, SettingsCard, SettingsToggle } from './SettingsCard.tsx'
 
 const valuationMethods = [
   { value: 'avg', text: 'acc.prefs.avg' },

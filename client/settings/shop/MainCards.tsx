@@ -12,7 +12,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type CardForm, toFieldTexts, toRecordTexts, useShopSettingsForm } from './cardForm.ts'
-import { AutoColumns, onOffText, SettingsCard, SettingsToggle, urduFieldProps } from './pieces.tsx'
+import { AutoColumns, onOffText, SettingsCard, SettingsToggle, urduFieldProps } from './SettingsCard.tsx'
 
 const textFieldNames = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] as const
 

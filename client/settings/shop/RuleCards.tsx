@@ -7,7 +7,7 @@ import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
 import { type ShopProps, useShopSettingsForm } from './cardForm.ts'
-import { CardFields, SettingsCard, SideBySide } from './pieces.tsx'
+import { CardFields, SettingsCard, SideBySide } from './SettingsCard.tsx'
 
 const approvalOptions = [
   { value: 'allow', text: 'rules.allow' },

@@ -6,9 +6,9 @@ import { ContactButtons, Footer, greenSectionClass, Header, Hero } from './frame
 import { Audiences, Differences, ModuleGuide, Modules, NewFeatures, Questions, TopicBlock } from './offer.tsx'
 import { usePageHead } from './pageHead.ts'
 import { ZoomContext, ZoomDialog } from './pictures.tsx'
-import { containerClass, FullWidthSection } from './pieces.tsx'
 import { siteBase } from './provider.ts'
 import { ShopRequestForm } from './ShopRequestForm.tsx'
+import { containerClass, FullWidthSection } from './sections.tsx'
 import { Screenshots, TaxBills, Video } from './showcase.tsx'
 
 /** The website: its home page, or a page for one kind of shop if the URL is that of a topic. */

@@ -6,7 +6,7 @@ import { tooShortMessage } from '../../foundation/kit/fieldMessages.ts'
 import { Alert, Form, PhoneField, SaveButton, TextField } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { headingClass } from './pieces.tsx'
+import { headingClass } from './sections.tsx'
 
 const isValidName = (text: string) => text.trim().length >= 2
 

@@ -8,8 +8,8 @@ import { StarPattern } from '../../foundation/signin/AuthLayout.tsx'
 import { countList, useTextByKey } from '../words.ts'
 import { icons } from './icons.ts'
 import { PhoneFrame, useShotLanguage } from './pictures.tsx'
-import { buttonClasses, CallToAction, containerClass } from './pieces.tsx'
 import { otherSites, useProviderContact } from './provider.ts'
+import { buttonClasses, CallToAction, containerClass } from './sections.tsx'
 import { shotPath } from './shots.ts'
 
 /* The header, the first section and the footer of the website. */

@@ -4,6 +4,7 @@ import { type LandingTopic, topicPaths } from '../../../contract/site/pages.ts'
 import { tints } from '../../foundation/kit/index.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
 import { countList, useTextByKey } from '../words.ts'
+import { Chevron, FeatureCard, GuideCard, IconTile, TickedItem } from './cards.tsx'
 import {
   audiences,
   basicFeatures,
@@ -17,24 +18,19 @@ import {
   uniqueCards,
 } from './lists.ts'
 import { useShotLanguage, ZoomableShot, ZoomHint } from './pictures.tsx'
+import { useProviderContact } from './provider.ts'
 import {
   buttonClasses,
   CallToAction,
-  Chevron,
   cardGridClass,
   containerClass,
-  FeatureCard,
   FullWidthSection,
-  GuideCard,
   headingClass,
-  IconTile,
   paperSectionClass,
   SectionHeading,
   smallPrintClass,
   summaryClass,
-  TickedItem,
-} from './pieces.tsx'
-import { useProviderContact } from './provider.ts'
+} from './sections.tsx'
 
 /* The sections that explain what the software does. */
 

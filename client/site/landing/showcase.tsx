@@ -1,6 +1,7 @@
 import { VolumeOff } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTextByKey } from '../words.ts'
+import { TickedItem } from './cards.tsx'
 import { icons } from './icons.ts'
 import { fbrPoints, screenShots, videoSteps, webShots } from './lists.ts'
 import {
@@ -20,8 +21,7 @@ import {
   SectionHeading,
   SectionLink,
   smallPrintClass,
-  TickedItem,
-} from './pieces.tsx'
+} from './sections.tsx'
 import { shotPath } from './shots.ts'
 
 /* The sections that show the software in pictures and a video. */

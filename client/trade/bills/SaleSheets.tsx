@@ -25,7 +25,7 @@ import {
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
 import { calculateCustomerReturnMoney } from '../returns/money.ts'
-import { RefundAmounts } from '../returns/pieces.tsx'
+import { RefundAmounts } from '../returns/RefundAmounts.tsx'
 import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from '../returns/scannedLines.tsx'
 import { ScrollableLines } from '../ScrollableLines.tsx'
 import { lineName } from './SaleLines.tsx'

@@ -28,8 +28,9 @@ import {
 import { currentTranslator, fillIn, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ScrollableLines } from '../ScrollableLines.tsx'
+import { ConfirmReturnPreview } from './ConfirmReturnPreview.tsx'
 import { calculateSellerReturnMoney, type SellerReturnMoney } from './money.ts'
-import { ConfirmReturnPreview, SelectableLine } from './pieces.tsx'
+import { SelectableLine } from './SelectableLine.tsx'
 import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from './scannedLines.tsx'
 
 interface Props {

@@ -17,7 +17,7 @@ import { equalInstallment, isValidPlan } from '../../../contract/trade/schedule.
 import { toNumber } from '../../foundation/format/index.ts'
 import { remittanceRupees } from '../../parties/payments/paymentDraft.ts'
 import { findUsableFreeMoney } from '../customer.ts'
-import { type InstallmentDraft, revisedAskingPrice, type SaleDraft } from './draft.ts'
+import { type ChangeSaleDraft, type InstallmentDraft, revisedAskingPrice, type SaleDraft } from './draft.ts'
 
 /** The calculated amounts of a bill. The screen, the confirmation, held sales and the request all use these. */
 export interface SaleFigures extends PriceFigures, PaymentFigures, CashFigures {
@@ -34,6 +34,13 @@ export interface SaleFigures extends PriceFigures, PaymentFigures, CashFigures {
   total: Rupees
   monthly: Rupees
   isPlanValid: boolean
+}
+
+/** The props of a section of the sale form. */
+export interface SaleDraftProps {
+  draft: SaleDraft
+  figures: SaleFigures
+  changeDraft: ChangeSaleDraft
 }
 
 interface PriceFigures {

@@ -9,8 +9,8 @@ import { currentTranslator } from '../../foundation/text/translator.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { reloadPartyIfFreeMoneySpent } from '../customer.ts'
 import type { Cart } from './cart/useCart.ts'
+import type { SaleDraftProps } from './figures.ts'
 import { toWaitingSaleForm } from './held/resume.ts'
-import type { SaleDraftProps } from './money/pieces.tsx'
 import { toSaleRequest } from './request.ts'
 
 /**

@@ -3,7 +3,7 @@ import { toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { ReturnRecord, SavedReturn } from '../../../../contract/trade/returns.ts'
 import { Button, DonePanel } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { RefundAmounts } from '../pieces.tsx'
+import { RefundAmounts } from '../RefundAmounts.tsx'
 
 export interface DoneReturn {
   savedReturn: SavedReturn

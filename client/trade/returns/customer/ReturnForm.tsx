@@ -40,7 +40,9 @@ import { PartyPicker } from '../../../parties/PartyPicker.tsx'
 import { PartyNameWithDetails } from '../../../parties/partyFacts.tsx'
 import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
 import { ScrollableLines } from '../../ScrollableLines.tsx'
-import { ConfirmReturnPreview, ReturnReasonChips, SelectableLine } from '../pieces.tsx'
+import { ConfirmReturnPreview } from '../ConfirmReturnPreview.tsx'
+import { ReturnReasonChips } from '../returnReasons.tsx'
+import { SelectableLine } from '../SelectableLine.tsx'
 import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from '../scannedLines.tsx'
 import {
   type CalculatedReturn,

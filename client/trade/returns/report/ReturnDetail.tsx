@@ -20,7 +20,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { ReturnReasonChips, returnReasonText } from '../pieces.tsx'
+import { ReturnReasonChips, returnReasonText } from '../returnReasons.tsx'
 import { returnTexts } from './returnTexts.ts'
 
 interface Props {

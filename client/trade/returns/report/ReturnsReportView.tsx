@@ -26,7 +26,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { type TextValue, withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { returnReasonText } from '../pieces.tsx'
+import { returnReasonText } from '../returnReasons.tsx'
 import { ReturnDetail } from './ReturnDetail.tsx'
 import { returnTexts } from './returnTexts.ts'
 

@@ -19,8 +19,9 @@ import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextLookup } from '../../../stock/list/specLine.ts'
 import { type InstallmentDraft, toAmountFieldText } from '../draft.ts'
+import type { SaleDraftProps } from '../figures.ts'
 import { maxDueDay } from '../rules.ts'
-import { CustomerPicker, FreeMoneyNotice, KhataPanel, type SaleDraftProps, tooLargeError } from './pieces.tsx'
+import { CustomerPicker, FreeMoneyNotice, KhataPanel, tooLargeError } from './paymentFields.tsx'
 
 const monthChoices = installmentMonths.map(String).map((months) => ({ value: months, text: { en: months } }))
 

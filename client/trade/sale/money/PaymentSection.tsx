@@ -17,9 +17,10 @@ import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.t
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
 import { approvalNotes, useSaleRules } from '../../saleRules.ts'
+import type { SaleDraftProps } from '../figures.ts'
 import { maxTaxRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
-import { CustomerPicker, FreeMoneyNotice, KhataPanel, type SaleDraftProps, tooLargeError } from './pieces.tsx'
+import { CustomerPicker, FreeMoneyNotice, KhataPanel, tooLargeError } from './paymentFields.tsx'
 
 /** The payment part of the bill: discount, tax, payment method and customer. */
 export function PaymentSection(props: SaleDraftProps) {

@@ -1,7 +1,7 @@
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import { HelpButton, ShrinkToFitNumber, Text } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import type { SaleDraftProps } from './pieces.tsx'
+import type { SaleDraftProps } from '../figures.ts'
 
 export function TotalCard({
   figures: { total, tax, rate: taxRate, isTaxByItem, unpaid },

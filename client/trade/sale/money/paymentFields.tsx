@@ -4,14 +4,7 @@ import { tooLargeMessage } from '../../../foundation/kit/fieldMessages.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
 import { CoveredAmountNotice } from '../../../parties/payments/CoveredAmountNotice.tsx'
-import type { ChangeSaleDraft, SaleDraft } from '../draft.ts'
-import type { SaleFigures } from '../figures.ts'
-
-export interface SaleDraftProps {
-  draft: SaleDraft
-  figures: SaleFigures
-  changeDraft: ChangeSaleDraft
-}
+import type { SaleDraftProps } from '../figures.ts'
 
 /** The panel for payments that change the balance of a khata. */
 export const KhataPanel = ({ children }: { children: ReactNode }) => (

@@ -1,94 +1,15 @@
-import { Square, SquareCheck } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { ChangePreview } from '../../../contract/corrections.ts'
-import type { ReturnReason } from '../../../contract/trade/returns.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { ChangePreviewPanel, isPreviewStale } from '../../foundation/corrections/index.ts'
-import { formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomBar,
   Button,
-  ChoiceChips,
   ErrorNote,
   IgnoreEarlyTaps,
-  ListRow,
   LoadState,
   type MutationState,
 } from '../../foundation/kit/index.ts'
-import type { TextValue } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import type { HelpTerm } from '../../help/terms.ts'
-
-/* Components for both kinds of returns: from customers, and to sellers. */
-
-interface LineProps {
-  title: ReactNode
-  sub: ReactNode
-  right: ReactNode
-  isSelected: boolean
-  /** `undefined`: the line was returned before and can't be selected. */
-  onToggle?: (() => void) | undefined
-}
-
-export const SelectableLine = ({ isSelected, onToggle, ...rowProps }: LineProps) => (
-  <ListRow
-    wrap
-    {...rowProps}
-    {...(onToggle ? { onClick: onToggle, isSelected } : { voided: true })}
-    icon={
-      isSelected ? <SquareCheck size={26} /> : <Square size={26} className={onToggle ? '' : 'invisible'} />
-    }
-    iconTone={isSelected ? 'text-emerald-deep' : 'text-muted'}
-  />
-)
-
-interface ReasonProps<Code> {
-  label: TextValue
-  help?: HelpTerm
-  codes: readonly Code[]
-  value: Code | null
-  onChange: (code: Code | null) => void
-}
-
-/** Chooses one reason or none. A second tap deselects it. */
-export const ReturnReasonChips = <Code extends ReturnReason>({
-  codes,
-  value,
-  onChange,
-  ...chipsProps
-}: ReasonProps<Code>) => (
-  <ChoiceChips<Code>
-    {...chipsProps}
-    options={codes.map((code) => ({ value: code, text: returnReasonText(code) }))}
-    value={value ?? undefined}
-    onChange={(code) => onChange(code === value ? null : code)}
-  />
-)
-
-export const returnReasonText = (code: ReturnReason | null): TextValue => `ret.reason.${code ?? 'none'}`
-
-/**
- * Shows how much the customer gets back for a return, and how much the shop keeps. If `refund` is negative, the customer has to
- * give that amount back to the shop.
- */
-export function RefundAmounts({ refund, kept }: { refund: number; kept: number }) {
-  const { pick } = useUiLanguage()
-  return (
-    <>
-      {refund !== 0 && (
-        <span className="block text-ink">
-          {pick(refund > 0 ? 'counter.giveBackCustomer' : 'ret.takeBack')}
-          <b className="number block text-3xl font-extrabold">{formatMoney(Math.abs(refund))}</b>
-        </span>
-      )}
-      {kept >= 1 && (
-        <span className="block text-ink">
-          {pick('counter.cut')}: <b className="number">{formatMoney(kept)}</b>
-        </span>
-      )}
-    </>
-  )
-}
 
 interface ReturnPreviewProps {
   preview: { data?: ChangePreview; error?: unknown; loading: boolean; refetch: () => void }
