@@ -1,5 +1,5 @@
 import type { CatalogueBrand } from '../contract/catalogue.ts'
-import { partyKinds } from '../contract/ledger/books.ts'
+import { partyKinds } from '../contract/money/books.ts'
 import type { KnownPath } from '../contract/paths.ts'
 import type { Device } from '../contract/stock/devices.ts'
 import { allItemsPath } from './accessories/record.ts'

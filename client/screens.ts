@@ -44,8 +44,6 @@ export const shopScreens = {
     '/return/new': 'ReturnWizard',
     '/returns': 'ReturnsPage',
     '/exchange/new': 'ExchangeWizard',
-    '/stock/opening': 'OpeningStockPage',
-    '/stock/:id/verify': 'VerifyPage',
     '/transfers': 'TransfersPage',
     '/transfers/new': 'TransferNewPage',
     '/transfers/:id': 'TransferDetailPage',
@@ -67,7 +65,9 @@ export const shopScreens = {
     '/stock': 'StockPage',
     '/stock/summary': 'StockSummaryPage',
     '/stock/count': 'StockCountPage',
+    '/stock/opening': 'OpeningStockPage',
     '/stock/:id': 'DeviceDetailPage',
+    '/stock/:id/verify': 'VerifyPage',
     '/loans': 'LoansPage',
   },
   accessories: {

@@ -12,7 +12,7 @@ import {
   rupeesAboveZero,
   text,
 } from './fields.ts'
-import { entryTypes, partyKinds } from './ledger/books.ts'
+import { entryTypes, partyKinds } from './money/books.ts'
 import { sumOf } from './money.ts'
 import { phoneForApi } from './typed/phones.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CashAccount } from '../contract/ledger/accounts.ts'
+import type { CashAccount } from '../contract/money/accounts.ts'
 import { openPage, startServer } from './harness.ts'
 import { createShop } from './page-actions.ts'
 

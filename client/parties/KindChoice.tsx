@@ -1,4 +1,4 @@
-import { partyKinds } from '../../contract/ledger/books.ts'
+import { partyKinds } from '../../contract/money/books.ts'
 import type { PartyKind } from '../../contract/parties.ts'
 import { ChoiceCards, toggleValue } from '../foundation/kit/index.ts'
 

@@ -1,7 +1,7 @@
 import { HandCoins, Pencil, Trash2, Wallet } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
-import type { Direction } from '../../contract/ledger/payments.ts'
+import type { Direction } from '../../contract/money/payments.ts'
 import type { Party } from '../../contract/parties.ts'
 import { useIsMounted } from '../foundation/connection/entries.ts'
 import { useShopQuery, waitForRefresh } from '../foundation/connection/queries.ts'

@@ -1,5 +1,5 @@
-import { DayClosePreview } from '../../contract/ledger/expenses.ts'
-import { LendingSummary } from '../../contract/ledger/payments.ts'
+import { DayClosePreview } from '../../contract/money/expenses.ts'
+import { LendingSummary } from '../../contract/money/payments.ts'
 import { DashboardFigures } from '../../contract/reports/dashboard.ts'
 import { OpenBalances, PartyJourney, PartyModel, PartyUnits } from '../../contract/reports/parties.ts'
 import { InstallmentRow } from '../../contract/trade/installments.ts'

@@ -1,4 +1,4 @@
-import { CashAccount } from '../../contract/ledger/accounts.ts'
+import { CashAccount } from '../../contract/money/accounts.ts'
 import { AuditCash, AuditPnl } from '../../contract/reports/audit-finance.ts'
 import { AuditLending } from '../../contract/reports/audit-lending.ts'
 import { AuditStaff } from '../../contract/reports/audit-staff.ts'

@@ -1,5 +1,7 @@
 export { StockCountPage } from './count/StockCountPage.tsx'
 export { DeviceDetailPage } from './device/DeviceDetailPage.tsx'
+export { VerifyPage } from './id-check/VerifyPage.tsx'
 export { StockPage } from './list/StockPage.tsx'
 export { LoansPage } from './loans/LoansPage.tsx'
+export { OpeningStockPage } from './opening/OpeningStockPage.tsx'
 export { StockSummaryPage } from './worth/StockSummaryPage.tsx'

@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { date, money, secret, strictObject } from '../answers.ts'
-import { CashAccountKind } from '../ledger/accounts.ts'
-import { remittanceStatuses } from '../ledger/books.ts'
-import { Direction, PaymentMethod } from '../ledger/payments.ts'
+import { CashAccountKind } from '../money/accounts.ts'
+import { remittanceStatuses } from '../money/books.ts'
+import { Direction, PaymentMethod } from '../money/payments.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
 const count = z.number()

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, money, strictObject } from '../answers.ts'
-import { CashAccountKind } from '../ledger/accounts.ts'
-import { Direction } from '../ledger/payments.ts'
+import { CashAccountKind } from '../money/accounts.ts'
+import { Direction } from '../money/payments.ts'
 import { AuditQuery, Granularity } from './periods.ts'
 
 const count = z.number()

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { date, money, secret, strictObject } from '../answers.ts'
-import { CashAccountKind } from '../ledger/accounts.ts'
+import { CashAccountKind } from '../money/accounts.ts'
 import { AuditAlertKind } from './audit-goods.ts'
 import { AuditQuery } from './periods.ts'
 

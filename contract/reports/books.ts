@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { date, file, money, strictObject } from '../answers.ts'
-import { accountKinds, entryTypes } from '../ledger/books.ts'
+import { accountKinds, entryTypes } from '../money/books.ts'
 import { AsOfQuery, PeriodQuery } from './periods.ts'
 import { ReportExportQuery } from './tabs.ts'
 

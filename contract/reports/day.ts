@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { file, money, secret, strictObject } from '../answers.ts'
 import { ExportQuery } from '../documents.ts'
-import { cashAccountKinds } from '../ledger/books.ts'
+import { cashAccountKinds } from '../money/books.ts'
 import { PeriodQuery } from './periods.ts'
 
 /** A line of a bill. Equal lines are one row, for example fifty phones of one model at one price. */

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, money, secret, strictObject, timestamp } from '../answers.ts'
 import { day, id, optionalText, queryFlag, queryList, queryNumber, rupees, text } from '../fields.ts'
-import { entryTypes } from '../ledger/books.ts'
+import { entryTypes } from '../money/books.ts'
 import {
   boxItemKinds,
   type DeviceStatus,

@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { date, file, money, secret, strictObject, timestamp } from '../answers.ts'
 import { ExportQuery, PrintQuery } from '../documents.ts'
-import { entryTypes } from '../ledger/books.ts'
-import { PaymentMethod } from '../ledger/payments.ts'
+import { entryTypes } from '../money/books.ts'
+import { PaymentMethod } from '../money/payments.ts'
 import { DeviceHistoryEntry } from './devices.ts'
 import { deviceEventTypes } from './values.ts'
 

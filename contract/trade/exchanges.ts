@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { money, strictObject } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { id, rupees } from '../fields.ts'
-import { PaymentDetails } from '../ledger/payments.ts'
+import { PaymentDetails } from '../money/payments.ts'
 import { DeviceLine } from '../stock/devices.ts'
 import { SaleDeviceLine } from './sales.ts'
 

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { date, money, strictObject } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { optionalText, rupeesAboveZero } from '../fields.ts'
-import { PaymentDetails } from '../ledger/payments.ts'
+import { PaymentDetails } from '../money/payments.ts'
 import { NotificationMessage } from '../settings/messages.ts'
 import { installmentViews } from './values.ts'
 

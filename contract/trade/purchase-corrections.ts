@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { money, strictObject } from '../answers.ts'
 import { correctionReason, day, id, reason, rupees, stateToken, text } from '../fields.ts'
-import { PaymentDetails } from '../ledger/payments.ts'
+import { PaymentDetails } from '../money/payments.ts'
 import { Purchase, PurchaseRequest } from './purchases.ts'
 
 const clearableText = (maxLength: number) => text(maxLength, 0).nullish()

@@ -4,7 +4,7 @@ import { date, file, money, revealSecretsIf, secret, strictObject, successor, ti
 import { DeleteCheck, EditCheckQuery, VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
 import { day, earliestDay, id, optionalText, PaginationQuery, pieces, rupees, text } from '../fields.ts'
-import { PaymentDetails } from '../ledger/payments.ts'
+import { PaymentDetails } from '../money/payments.ts'
 import { DeviceLine } from '../stock/devices.ts'
 import { deviceCategories, verificationStatuses } from '../stock/values.ts'
 import { purchaseKinds } from './values.ts'

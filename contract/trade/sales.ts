@@ -13,7 +13,7 @@ import {
   stateToken,
   text,
 } from '../fields.ts'
-import { PaymentDetails } from '../ledger/payments.ts'
+import { PaymentDetails } from '../money/payments.ts'
 import { boxItemKinds } from '../stock/values.ts'
 import { installmentMonths, saleStatuses } from './values.ts'
 

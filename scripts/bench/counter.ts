@@ -1,6 +1,6 @@
 import type { ItemRow } from '../../contract/accessories/items.ts'
 import { shopDay } from '../../contract/days.ts'
-import type { CashAccount } from '../../contract/ledger/accounts.ts'
+import type { CashAccount } from '../../contract/money/accounts.ts'
 import type { Party } from '../../contract/parties.ts'
 import type { RepairRow } from '../../contract/repairs/repairs.ts'
 import type { Device } from '../../contract/stock/devices.ts'

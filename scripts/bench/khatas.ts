@@ -1,4 +1,4 @@
-import type { CashAccount } from '../../contract/ledger/accounts.ts'
+import type { CashAccount } from '../../contract/money/accounts.ts'
 import type { Party } from '../../contract/parties.ts'
 import { createSeededRandom } from '../demo/seeded-random.ts'
 import type { Shop } from './shop.ts'

@@ -1,5 +1,5 @@
-import type { CashAccount, CashAccountRequest, TransferRequest } from '../../contract/ledger/accounts.ts'
-import type { DayClosePreview } from '../../contract/ledger/expenses.ts'
+import type { CashAccount, CashAccountRequest, TransferRequest } from '../../contract/money/accounts.ts'
+import type { DayClosePreview } from '../../contract/money/expenses.ts'
 import type { DemoPart } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'
 import type { Colleague } from './staff.ts'

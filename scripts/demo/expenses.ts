@@ -3,7 +3,7 @@ import type {
   ExpenseCategory,
   ExpenseCorrection,
   ExpenseRequest,
-} from '../../contract/ledger/expenses.ts'
+} from '../../contract/money/expenses.ts'
 import { ensureCash } from './accounts.ts'
 import type { DemoPart } from './days.ts'
 import { createSeededRandom } from './seeded-random.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { AccountBook, CashAccount } from '../../contract/ledger/accounts.ts'
+import type { AccountBook, CashAccount } from '../../contract/money/accounts.ts'
 import type { Me } from '../../contract/users/users.ts'
 import { checkBooks } from '../../server/testing/books.ts'
 import { testApp } from '../../server/testing/shop.ts'

@@ -1,5 +1,5 @@
 import { addDays, type Day } from '../../contract/days.ts'
-import type { PaymentCorrection, PaymentRequest, PaymentResult } from '../../contract/ledger/payments.ts'
+import type { PaymentCorrection, PaymentRequest, PaymentResult } from '../../contract/money/payments.ts'
 import type { OpeningBalanceRequest, Party } from '../../contract/parties.ts'
 import { ensureCash } from './accounts.ts'
 import type { DemoPart, ShopDay } from './days.ts'

@@ -5,7 +5,7 @@ import type {
   PaymentRequest,
   PaymentResult,
   SettleResult,
-} from '../../contract/ledger/payments.ts'
+} from '../../contract/money/payments.ts'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { ensureCash } from './accounts.ts'

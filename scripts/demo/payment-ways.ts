@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import type { Direction, PaymentDetails } from '../../contract/ledger/payments.ts'
+import type { Direction, PaymentDetails } from '../../contract/money/payments.ts'
 import type { SeededRandom } from './seeded-random.ts'
 
 /**

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
-import type { EntryType } from '../../contract/ledger/books.ts'
+import type { EntryType } from '../../contract/money/books.ts'
 import { sumOf } from '../../contract/money.ts'
 import {
   credit,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { PackUnit } from '../../contract/accessories/values.ts'
 import type { Day } from '../../contract/days.ts'
-import type { EntryType } from '../../contract/ledger/books.ts'
+import type { EntryType } from '../../contract/money/books.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import { listViaJson, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'

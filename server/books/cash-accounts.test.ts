@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CashAccount } from '../../contract/ledger/accounts.ts'
+import type { CashAccount } from '../../contract/money/accounts.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addParty, expectOk } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'

@@ -1,6 +1,6 @@
-import type { CashAccountKind } from '../../contract/ledger/accounts.ts'
-import type { EntryType } from '../../contract/ledger/books.ts'
-import type { PaymentMethod } from '../../contract/ledger/payments.ts'
+import type { CashAccountKind } from '../../contract/money/accounts.ts'
+import type { EntryType } from '../../contract/money/books.ts'
+import type { PaymentMethod } from '../../contract/money/payments.ts'
 import { type StoredTexts, translateStored } from '../../contract/words/stored-texts.ts'
 import type { BilingualText } from '../core/documents/paper.ts'
 

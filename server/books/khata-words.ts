@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import type { EntryType, KhataMovement } from '../../contract/ledger/books.ts'
+import type { EntryType, KhataMovement } from '../../contract/money/books.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { BilingualText } from '../core/documents/paper.ts'
 import { correctionMemos, entryWords, translateMemo } from './entry-words.ts'

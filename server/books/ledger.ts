@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type Day, middayOf, shopDay } from '../../contract/days.ts'
-import type { EntryType, KhataMovement, MoneyReason } from '../../contract/ledger/books.ts'
+import type { EntryType, KhataMovement, MoneyReason } from '../../contract/money/books.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import { emptySql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'

@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import type { AccountBook, BookRow } from '../../contract/ledger/accounts.ts'
+import type { AccountBook, BookRow } from '../../contract/money/accounts.ts'
 import { pageSize } from '../../contract/pagination.ts'
 import { readCashAccount } from '../books/cash-accounts.ts'
 import { translateMemo } from '../books/entry-words.ts'

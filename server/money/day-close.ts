@@ -1,5 +1,5 @@
 import { businessDayOf, type Day } from '../../contract/days.ts'
-import type { DayClose, DayClosePreview } from '../../contract/ledger/expenses.ts'
+import type { DayClose, DayClosePreview } from '../../contract/money/expenses.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import { sumMoneyByAccountKind } from '../books/cash-accounts.ts'
 import { logActivity } from '../core/activity.ts'

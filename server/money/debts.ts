@@ -1,6 +1,6 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
-import type { Direction } from '../../contract/ledger/payments.ts'
+import type { Direction } from '../../contract/money/payments.ts'
 import { type Paisa, splitInWholeRupees, toRupees } from '../../contract/money.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'

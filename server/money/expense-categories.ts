@@ -1,4 +1,4 @@
-import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
+import type { ExpenseCategory } from '../../contract/money/expenses.ts'
 import { logActivity } from '../core/activity.ts'
 import { deleteIfUnused, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'

@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import { type Expense, isNonExpense } from '../../contract/ledger/expenses.ts'
+import { type Expense, isNonExpense } from '../../contract/money/expenses.ts'
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import { findOrCreateCashAccount, readOpenCashAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'

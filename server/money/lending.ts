@@ -5,7 +5,7 @@ import type {
   LendingEntry,
   LendingSummary,
   SettleResult,
-} from '../../contract/ledger/payments.ts'
+} from '../../contract/money/payments.ts'
 import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'

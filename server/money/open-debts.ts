@@ -1,5 +1,5 @@
 import { addDays, type Day } from '../../contract/days.ts'
-import type { Direction } from '../../contract/ledger/payments.ts'
+import type { Direction } from '../../contract/money/payments.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { installmentSchedule, type Plan } from '../../contract/trade/schedule.ts'
 import { listViaJson, sql, type Transaction } from '../core/database/database.ts'

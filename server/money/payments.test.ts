@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
-import type { PaymentResult } from '../../contract/ledger/payments.ts'
+import type { PaymentResult } from '../../contract/money/payments.ts'
 import type { Purchase } from '../../contract/trade/purchases.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addParty, aSale, buy, enterItem, expectOk, itemLine, sell } from '../testing/goods.ts'

@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import type { Direction, Payment, PaymentDetails, PaymentResult } from '../../contract/ledger/payments.ts'
+import type { Direction, Payment, PaymentDetails, PaymentResult } from '../../contract/money/payments.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import { findOrCreateCashAccount } from '../books/cash-accounts.ts'
 import { type Khata, readKhata } from '../books/khata.ts'

@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import type { Direction, PaymentDetails, PaymentMethod } from '../../contract/ledger/payments.ts'
+import type { Direction, PaymentDetails, PaymentMethod } from '../../contract/money/payments.ts'
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import { paymentMethodWords, translateMemo } from '../books/entry-words.ts'
 import { readKhata } from '../books/khata.ts'

@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import type { Direction } from '../../contract/ledger/payments.ts'
+import type { Direction } from '../../contract/money/payments.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'

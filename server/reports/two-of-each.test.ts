@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { CashAccount } from '../../contract/ledger/accounts.ts'
-import type { Expense } from '../../contract/ledger/expenses.ts'
+import type { CashAccount } from '../../contract/money/accounts.ts'
+import type { Expense } from '../../contract/money/expenses.ts'
 import type { AuditRankings } from '../../contract/reports/audit-people.ts'
 import type { LedgerPage } from '../../contract/reports/books.ts'
 import type { PartyJourney } from '../../contract/reports/parties.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addDays, type Day } from '../../contract/days.ts'
-import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
+import type { ExpenseCategory } from '../../contract/money/expenses.ts'
 import type { AuditInventory } from '../../contract/reports/audit-goods.ts'
 import { checkBooks } from '../testing/books.ts'
 import {

@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import type { EntryType } from '../../contract/ledger/books.ts'
+import type { EntryType } from '../../contract/money/books.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import {
   blocksNumberReuse,

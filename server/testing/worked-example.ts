@@ -1,6 +1,6 @@
 import { onTestFinished, vi } from 'vitest'
-import type { CashAccount } from '../../contract/ledger/accounts.ts'
-import type { ExpenseCategory } from '../../contract/ledger/expenses.ts'
+import type { CashAccount } from '../../contract/money/accounts.ts'
+import type { ExpenseCategory } from '../../contract/money/expenses.ts'
 import type { Sale } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
 import {

@@ -1,6 +1,6 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import { maxRupees } from '../../contract/fields.ts'
-import type { PaymentDetails } from '../../contract/ledger/payments.ts'
+import type { PaymentDetails } from '../../contract/money/payments.ts'
 import { type Paisa, type Rupees, toRupees } from '../../contract/money.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
 import { findOrCreateCashAccount } from '../books/cash-accounts.ts'

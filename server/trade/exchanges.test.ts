@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
-import type { CashAccount } from '../../contract/ledger/accounts.ts'
+import type { CashAccount } from '../../contract/money/accounts.ts'
 import type { SavedExchange } from '../../contract/trade/exchanges.ts'
 import { addParty, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'

@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import type { PaymentMethod } from '../../contract/ledger/payments.ts'
+import type { PaymentMethod } from '../../contract/money/payments.ts'
 import { type Paisa, splitInWholeRupees, sumOf } from '../../contract/money.ts'
 import { listViaJson, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { laterPayments, splitDueByLine } from '../money/debts.ts'

@@ -1,6 +1,6 @@
 import { act, screen, waitFor } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
-import { Payment } from '../../../contract/ledger/payments.ts'
+import { Payment } from '../../../contract/money/payments.ts'
 import { pageSize } from '../../../contract/pagination.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { CatalogueKind } from '../../../contract/catalogue.ts'
 import type { Day } from '../../../contract/days.ts'
-import type { CashAccount } from '../../../contract/ledger/accounts.ts'
+import type { CashAccount } from '../../../contract/money/accounts.ts'
 import type { PartyFilter } from '../../../contract/parties.ts'
 import type { BodyAt } from '../../../contract/paths.ts'
 import type { DeviceFilter } from '../../../contract/stock/devices.ts'

@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ChangePreview } from '../../../contract/corrections.ts'
-import { translateAccountName } from '../../../contract/ledger/account-names.ts'
+import { translateAccountName } from '../../../contract/money/account-names.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { formatDate, formatWhole, withCurrency } from '../format/index.ts'
 import { DotSeparated, ErrorNote, KeyValueRow, LoadingRows, MoneyAmount, Text } from '../kit/index.ts'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { Payment } from '../../../contract/ledger/payments.ts'
+import type { Payment } from '../../../contract/money/payments.ts'
 import { refreshShopData } from '../connection/queries.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { localDate } from '../format/index.ts'

@@ -1,6 +1,6 @@
 import { Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import type { BookRow, CashAccount } from '../../../contract/ledger/accounts.ts'
+import type { BookRow, CashAccount } from '../../../contract/money/accounts.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import type { CashAccount, CashAccountRequest } from '../../../contract/ledger/accounts.ts'
-import { openableAccountKinds } from '../../../contract/ledger/books.ts'
+import type { CashAccount, CashAccountRequest } from '../../../contract/money/accounts.ts'
+import { openableAccountKinds } from '../../../contract/money/books.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,

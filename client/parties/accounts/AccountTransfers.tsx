@@ -1,5 +1,5 @@
 import { useId } from 'react'
-import type { AccountTransfer } from '../../../contract/ledger/accounts.ts'
+import type { AccountTransfer } from '../../../contract/money/accounts.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'

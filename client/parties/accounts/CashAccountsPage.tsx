@@ -1,6 +1,6 @@
 import { ArrowLeftRight, Plus } from 'lucide-react'
 import { useState } from 'react'
-import type { CashAccount } from '../../../contract/ledger/accounts.ts'
+import type { CashAccount } from '../../../contract/money/accounts.ts'
 import { useCashAccountsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import {

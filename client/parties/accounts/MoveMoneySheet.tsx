@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { CashAccount } from '../../../contract/ledger/accounts.ts'
+import type { CashAccount } from '../../../contract/money/accounts.ts'
 import { findDefaultAccount } from '../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {

@@ -1,6 +1,6 @@
 import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
-import type { AccountTransfer, CashAccount } from '../../../contract/ledger/accounts.ts'
+import type { AccountTransfer, CashAccount } from '../../../contract/money/accounts.ts'
 import { switchLanguage } from '../../foundation/text/translator.ts'
 import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockRequest, mockServer } from '../../testing/server.ts'

@@ -1,4 +1,4 @@
-import type { DayClose, DayClosePreview } from '../../../contract/ledger/expenses.ts'
+import type { DayClose, DayClosePreview } from '../../../contract/money/expenses.ts'
 import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'

@@ -1,4 +1,4 @@
-import type { Expense } from '../../../contract/ledger/expenses.ts'
+import type { Expense } from '../../../contract/money/expenses.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'

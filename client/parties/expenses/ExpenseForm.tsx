@@ -1,6 +1,6 @@
 import type { UseQueryResult } from '@tanstack/react-query'
 import { useState } from 'react'
-import type { Expense, ExpenseCategory, ExpenseRequest } from '../../../contract/ledger/expenses.ts'
+import type { Expense, ExpenseCategory, ExpenseRequest } from '../../../contract/money/expenses.ts'
 import { AlreadySavedError } from '../../foundation/connection/entries.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'

@@ -1,7 +1,7 @@
 import { Plus, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
 import { useSearchParams } from 'react-router'
-import type { DayClose, DayClosePreview, Expense } from '../../../contract/ledger/expenses.ts'
+import type { DayClose, DayClosePreview, Expense } from '../../../contract/money/expenses.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'

@@ -5,7 +5,7 @@ import {
   DayClosePreview,
   type Expense,
   type ExpenseCategory,
-} from '../../../contract/ledger/expenses.ts'
+} from '../../../contract/money/expenses.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'

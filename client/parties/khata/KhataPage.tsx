@@ -1,7 +1,7 @@
 import { HandCoins, MessageCircle, Scale, UserPlus, Wallet } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
-import type { Direction } from '../../../contract/ledger/payments.ts'
+import type { Direction } from '../../../contract/money/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { arePartiesLoaded, useDashboardQuery, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { LendingEntry } from '../../../contract/ledger/payments.ts'
+import type { LendingEntry } from '../../../contract/money/payments.ts'
 import { type Entry, useEntry } from '../../foundation/connection/entries.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
 import {

@@ -1,4 +1,4 @@
-import type { LendingEntry } from '../../../contract/ledger/payments.ts'
+import type { LendingEntry } from '../../../contract/money/payments.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import { DotSeparated, HelpButton, InlineButton, Text } from '../../foundation/kit/index.ts'

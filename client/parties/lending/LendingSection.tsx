@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
 import { useState } from 'react'
-import type { LendingDue, LendingSummary } from '../../../contract/ledger/payments.ts'
+import type { LendingDue, LendingSummary } from '../../../contract/money/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { postEntry, useEntries } from '../../foundation/connection/entries.ts'
 import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'

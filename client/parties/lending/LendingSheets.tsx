@@ -1,6 +1,6 @@
 import type { UseMutationResult } from '@tanstack/react-query'
 import type { Dispatch, SetStateAction } from 'react'
-import type { Direction, LendingEntry } from '../../../contract/ledger/payments.ts'
+import type { Direction, LendingEntry } from '../../../contract/money/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { type Entry, postEntry } from '../../foundation/connection/entries.ts'
 import { apiPatch } from '../../foundation/connection/requests.ts'

@@ -1,6 +1,6 @@
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { LendingDue, LendingEntry, LendingSummary } from '../../../contract/ledger/payments.ts'
+import type { LendingDue, LendingEntry, LendingSummary } from '../../../contract/money/payments.ts'
 import { NotificationMessage } from '../../../contract/settings/messages.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { aRecord } from '../../testing/blank.ts'

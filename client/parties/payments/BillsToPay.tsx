@@ -1,4 +1,4 @@
-import type { Direction } from '../../../contract/ledger/payments.ts'
+import type { Direction } from '../../../contract/money/payments.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import type { BillToPay } from './billTargets.ts'

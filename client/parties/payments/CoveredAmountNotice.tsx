@@ -1,4 +1,4 @@
-import type { Direction } from '../../../contract/ledger/payments.ts'
+import type { Direction } from '../../../contract/money/payments.ts'
 import { type Rupees, subtractRupees } from '../../../contract/money.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import { Notice } from '../../foundation/kit/index.ts'

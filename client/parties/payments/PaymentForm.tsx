@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Day } from '../../../contract/days.ts'
-import type { Direction, PaymentResult } from '../../../contract/ledger/payments.ts'
+import type { Direction, PaymentResult } from '../../../contract/money/payments.ts'
 import { roundDownRupees, roundUpRupees, subtractRupees, sumRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { isQueued, useOutbox } from '../../foundation/connection/outbox.ts'

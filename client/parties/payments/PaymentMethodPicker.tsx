@@ -1,7 +1,7 @@
 import { Banknote, BookUser, Globe, type LucideIcon, ScrollText, Smartphone } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { bankList } from '../../../contract/ledger/banks.ts'
-import { remittanceStatuses } from '../../../contract/ledger/books.ts'
+import { bankList } from '../../../contract/money/banks.ts'
+import { remittanceStatuses } from '../../../contract/money/books.ts'
 import { currencySymbol } from '../../foundation/format/index.ts'
 import {
   AmountField,

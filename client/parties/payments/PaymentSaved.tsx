@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { Printer } from 'lucide-react'
 import { useState } from 'react'
-import type { PaymentResult } from '../../../contract/ledger/payments.ts'
+import type { PaymentResult } from '../../../contract/money/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { waitForRefresh } from '../../foundation/connection/queries.ts'
 import { printDocument } from '../../foundation/documents/index.ts'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { Direction } from '../../../contract/ledger/payments.ts'
+import type { Direction } from '../../../contract/money/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { usePartyQuery } from '../../foundation/connection/reads.ts'
 import { BottomSheet } from '../../foundation/kit/index.ts'

@@ -1,6 +1,6 @@
 import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
-import type { Payment } from '../../../contract/ledger/payments.ts'
+import type { Payment } from '../../../contract/money/payments.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'

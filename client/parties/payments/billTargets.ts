@@ -1,5 +1,5 @@
-import type { DocumentType } from '../../../contract/ledger/books.ts'
-import type { Allocation } from '../../../contract/ledger/payments.ts'
+import type { DocumentType } from '../../../contract/money/books.ts'
+import type { Allocation } from '../../../contract/money/payments.ts'
 import { sumRupees, toPaisa, toRupees } from '../../../contract/money.ts'
 
 /** A bill that a payment is for, or one phone on that bill. */

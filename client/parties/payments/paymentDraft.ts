@@ -1,4 +1,4 @@
-import type { PaymentDetails, PaymentMethod } from '../../../contract/ledger/payments.ts'
+import type { PaymentDetails, PaymentMethod } from '../../../contract/money/payments.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { type DayOrOffset, resolveDay } from '../../foundation/today.ts'
 import { remittanceCurrencies } from './paymentChoices.ts'

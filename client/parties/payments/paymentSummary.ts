@@ -1,4 +1,4 @@
-import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
+import type { PaymentDetails } from '../../../contract/money/payments.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import { buildTextKey, translator } from '../../foundation/text/translator.ts'
 

@@ -1,7 +1,7 @@
 import { fireEvent, screen, waitFor } from '@testing-library/react'
 import { type ComponentProps, useState } from 'react'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
-import type { Allocation, PaymentResult } from '../../../contract/ledger/payments.ts'
+import type { Allocation, PaymentResult } from '../../../contract/money/payments.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { aParty } from '../../testing/records.ts'

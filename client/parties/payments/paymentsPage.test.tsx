@@ -1,6 +1,6 @@
 import { screen } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
-import type { Payment } from '../../../contract/ledger/payments.ts'
+import type { Payment } from '../../../contract/money/payments.ts'
 import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
 import { type MockRequest, mockServer } from '../../testing/server.ts'
 import { PaymentsPage } from './PaymentsPage.tsx'

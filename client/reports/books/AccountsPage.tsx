@@ -13,8 +13,8 @@ import {
   Wallet,
 } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
-import { bankKinds } from '../../../contract/ledger/books.ts'
+import type { CashAccountKind } from '../../../contract/money/accounts.ts'
+import { bankKinds } from '../../../contract/money/books.ts'
 import { sumOf } from '../../../contract/money.ts'
 import { managerRoles } from '../../../contract/users/roles.ts'
 import { useCashAccountsQuery, useDashboardQuery } from '../../foundation/connection/reads.ts'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
-import { accountKinds, maxLedgerRows } from '../../../contract/ledger/books.ts'
+import { accountKinds, maxLedgerRows } from '../../../contract/money/books.ts'
 import type { LedgerRow } from '../../../contract/reports/books.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'

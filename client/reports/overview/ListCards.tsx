@@ -1,4 +1,4 @@
-import { translateLoggedName } from '../../../contract/ledger/account-names.ts'
+import { translateLoggedName } from '../../../contract/money/account-names.ts'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { formatDateTime, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'

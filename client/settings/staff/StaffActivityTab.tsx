@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
-import { translateLoggedName } from '../../../contract/ledger/account-names.ts'
+import { translateLoggedName } from '../../../contract/money/account-names.ts'
 import type { StaffActivityRow } from '../../../contract/reports/staff-activity.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'

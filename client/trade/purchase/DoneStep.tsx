@@ -16,8 +16,8 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
+import { usePrintDeclaration } from '../../stock/id-check/declaration.ts'
 import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
-import { usePrintDeclaration } from '../id-check/declaration.ts'
 import type { DraftProps } from './draft.ts'
 
 /** The saved purchase, with what should be done while its seller is still in the shop. */

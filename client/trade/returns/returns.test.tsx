@@ -1,6 +1,6 @@
 import { act, screen, waitFor } from '@testing-library/react'
 import { expect, onTestFinished, test } from 'vitest'
-import { CashAccount } from '../../../contract/ledger/accounts.ts'
+import { CashAccount } from '../../../contract/money/accounts.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { ReturnRecord, ReturnsReport, SoldGoods } from '../../../contract/trade/returns.ts'

@@ -1,6 +1,6 @@
 import type { Day } from '../../../contract/days.ts'
-import type { AccountKind } from '../../../contract/ledger/books.ts'
-import { nonExpenseCategories } from '../../../contract/ledger/expenses.ts'
+import type { AccountKind } from '../../../contract/money/books.ts'
+import { nonExpenseCategories } from '../../../contract/money/expenses.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { type BilingualText, bilingualName } from '../../core/documents/paper.ts'

@@ -1,4 +1,4 @@
-import { type AccountKind, accountKinds } from '../../../contract/ledger/books.ts'
+import { type AccountKind, accountKinds } from '../../../contract/money/books.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { BalanceSheet, LedgerAccount, TrialBalance } from '../../../contract/reports/books.ts'
 import { defineRoutes, ownerOrManager } from '../../core/http/requests.ts'

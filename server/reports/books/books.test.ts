@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { shopDay } from '../../../contract/days.ts'
-import type { CashAccount } from '../../../contract/ledger/accounts.ts'
-import type { ExpenseCategory } from '../../../contract/ledger/expenses.ts'
+import type { CashAccount } from '../../../contract/money/accounts.ts'
+import type { ExpenseCategory } from '../../../contract/money/expenses.ts'
 import type {
   BalanceSheet,
   LedgerAccount,

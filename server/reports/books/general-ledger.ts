@@ -1,5 +1,5 @@
 import type { Day } from '../../../contract/days.ts'
-import { maxLedgerRows } from '../../../contract/ledger/books.ts'
+import { maxLedgerRows } from '../../../contract/money/books.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { LedgerPage, LedgerRow } from '../../../contract/reports/books.ts'
 import { entryWords, translateMemo } from '../../books/entry-words.ts'

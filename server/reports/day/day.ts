@@ -1,4 +1,4 @@
-import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
+import type { CashAccountKind } from '../../../contract/money/accounts.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import type { PeriodQuery } from '../../../contract/reports/periods.ts'

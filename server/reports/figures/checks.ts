@@ -1,4 +1,4 @@
-import { cashAccountKinds } from '../../../contract/ledger/books.ts'
+import { cashAccountKinds } from '../../../contract/money/books.ts'
 import { sumOf, toRupees } from '../../../contract/money.ts'
 import { BooksCheck, type BooksChecks } from '../../../contract/reports/checks.ts'
 import { type Sql, sql, type Transaction } from '../../core/database/database.ts'

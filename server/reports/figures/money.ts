@@ -1,6 +1,6 @@
 import type { Day } from '../../../contract/days.ts'
-import type { CashAccountKind } from '../../../contract/ledger/accounts.ts'
-import { bankKinds, inTransitKinds, type MoneyReason } from '../../../contract/ledger/books.ts'
+import type { CashAccountKind } from '../../../contract/money/accounts.ts'
+import { bankKinds, inTransitKinds, type MoneyReason } from '../../../contract/money/books.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { moneyMovesSql } from '../../books/cash-accounts.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'

@@ -1,5 +1,5 @@
 import type { Day } from '../../../contract/days.ts'
-import type { Direction } from '../../../contract/ledger/payments.ts'
+import type { Direction } from '../../../contract/money/payments.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { JourneyEvent, PartyJourney } from '../../../contract/reports/parties.ts'
 import { readKhata } from '../../books/khata.ts'

@@ -1,4 +1,4 @@
-import type { ExpenseCategory } from '../../../contract/ledger/expenses.ts'
+import type { ExpenseCategory } from '../../../contract/money/expenses.ts'
 import { rawSql, sql } from '../../core/database/database.ts'
 import { expectOk } from '../goods.ts'
 import { csv, uploadSheet } from '../sheets.ts'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
-import type { CashAccount } from '../../../contract/ledger/accounts.ts'
+import type { CashAccount } from '../../../contract/money/accounts.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {

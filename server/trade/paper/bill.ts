@@ -1,5 +1,5 @@
 import { addDays, type Day } from '../../../contract/days.ts'
-import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
+import type { PaymentDetails } from '../../../contract/money/payments.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'

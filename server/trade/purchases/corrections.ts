@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type Day, shopDay } from '../../../contract/days.ts'
-import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
+import type { PaymentDetails } from '../../../contract/money/payments.ts'
 import { type Paisa, toPaisa, toRupees, toRupeesOrNull } from '../../../contract/money.ts'
 import { isOwnedByShop } from '../../../contract/stock/values.ts'
 import { correctItemSeller } from '../../accessories/sellers.ts'

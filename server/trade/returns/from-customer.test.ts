@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import type { ChangePreview } from '../../../contract/corrections.ts'
-import type { CashAccount } from '../../../contract/ledger/accounts.ts'
+import type { CashAccount } from '../../../contract/money/accounts.ts'
 import type { SaleReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
 import type { Sale, SaleRequest } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'

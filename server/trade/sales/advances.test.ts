@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Payment } from '../../../contract/ledger/payments.ts'
+import type { Payment } from '../../../contract/money/payments.ts'
 import type { StatementEntry } from '../../../contract/parties.ts'
 import type { AuditInternational } from '../../../contract/reports/audit-finance.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'

@@ -1,6 +1,6 @@
 import type { z } from 'zod'
 import { type Day, shopDay } from '../../../contract/days.ts'
-import type { PaymentDetails } from '../../../contract/ledger/payments.ts'
+import type { PaymentDetails } from '../../../contract/money/payments.ts'
 import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
 import { minReasonLength } from '../../../contract/reasons.ts'
 import { isOnShelf, isSaleBlockedByLock } from '../../../contract/stock/values.ts'

@@ -1,5 +1,5 @@
 import { Link, useNavigate } from 'react-router'
-import { translateAccountName } from '../../../../contract/ledger/account-names.ts'
+import { translateAccountName } from '../../../../contract/money/account-names.ts'
 import type { AuditExpenses } from '../../../../contract/reports/audit-finance.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'

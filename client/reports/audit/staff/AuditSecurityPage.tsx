@@ -1,6 +1,6 @@
 import { Lock, UsersRound } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import { translateSecurityLabel } from '../../../../contract/ledger/account-names.ts'
+import { translateSecurityLabel } from '../../../../contract/money/account-names.ts'
 import type { AuditSecurity, SecurityEvent } from '../../../../contract/reports/audit-staff.ts'
 import { translateUnitNote } from '../../../../contract/words/stored-texts.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'

@@ -1,4 +1,4 @@
-import type { CashAccount } from '../../../../contract/ledger/accounts.ts'
+import type { CashAccount } from '../../../../contract/money/accounts.ts'
 import { roundDownRupees } from '../../../../contract/money.ts'
 import { findDefaultAccount } from '../../../foundation/connection/reads.ts'
 import { formatNumber, formatWhole } from '../../../foundation/format/index.ts'

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { Link, useNavigate } from 'react-router'
-import { translateAccountName } from '../../../../contract/ledger/account-names.ts'
+import { translateAccountName } from '../../../../contract/money/account-names.ts'
 import type { ReturnReason, ReturnRecord } from '../../../../contract/trade/returns.ts'
 import { returnReasons } from '../../../../contract/trade/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'

@@ -1,4 +1,4 @@
-import { isNonExpense } from '../../../../contract/ledger/expenses.ts'
+import { isNonExpense } from '../../../../contract/money/expenses.ts'
 import { sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditExpenses } from '../../../../contract/reports/audit-finance.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'

@@ -1,4 +1,4 @@
-import { translateSecurityLabel } from '../../../../contract/ledger/account-names.ts'
+import { translateSecurityLabel } from '../../../../contract/money/account-names.ts'
 import type {
   AuditSecurity,
   AuditStaffRow,

@@ -23,14 +23,9 @@ import {
   PageHeader,
   Text,
 } from '../../foundation/kit/index.ts'
-import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
-import {
-  blankDeviceLine,
-  type DeviceFormLine,
-  deviceLinePayload,
-  upsertDeviceLine,
-} from '../../stock/form/line.ts'
-import { deviceTitle } from '../../stock/units/labels.ts'
+import { DeviceForm } from '../form/DeviceForm.tsx'
+import { blankDeviceLine, type DeviceFormLine, deviceLinePayload, upsertDeviceLine } from '../form/line.ts'
+import { deviceTitle } from '../units/labels.ts'
 
 /** Enters the phones that the shop had before it used Veltora. Each has a cost, but no seller and no bill. */
 export const OpeningStockPage = () => <OpeningStock key={useFormKey()} />

@@ -3,9 +3,9 @@ import { Link, Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { useSession } from '../../foundation/connection/session.ts'
 import { LoginPage } from '../../foundation/signin/LoginPage.tsx'
-import { blankDeviceLine } from '../../stock/form/line.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal, signIn } from '../../testing/server.ts'
+import { blankDeviceLine } from '../form/line.ts'
 import { OpeningStockPage } from './OpeningStockPage.tsx'
 
 /** Signs in a user and stores his draft of old stock with these IMEIs. */
