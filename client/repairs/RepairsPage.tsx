@@ -187,7 +187,7 @@ const repairReports = [
 function RepairReportsCard() {
   const [period, setPeriod] = useCurrentPeriodState(useState(() => rangeOfPreset('month')))
   return (
-    <Card collapsedSummary={null} title="rwho.reports" help="rwho.reports">
+    <Card title="rwho.reports" help="rwho.reports">
       <PeriodPicker size="sm" value={period} onChange={setPeriod} />
       {repairReports.map(({ text, path, file }) => (
         <div key={file} className="flex items-center justify-between gap-2">

@@ -1,21 +1,9 @@
-import { Check, ChevronDown, type LucideIcon } from 'lucide-react'
-import {
-  createContext,
-  type ReactNode,
-  useContext,
-  useEffect,
-  useId,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react'
+import { Check, type LucideIcon } from 'lucide-react'
+import { type ReactNode, useEffect, useId, useRef } from 'react'
 import type { HelpTerm } from '../../help/terms.ts'
-import { useIsWideScreen } from '../look/wideScreen.ts'
 import { cancelAnnouncements } from '../text/screenReader.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { isUrdu } from './DotSeparated.tsx'
-import { focusAndHighlight, focusInvalidField } from './focusMissingField.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { LabelledByContext } from './labelledBy.ts'
 import { blockTapsBriefly } from './sheetStack.ts'
@@ -35,25 +23,10 @@ interface Props {
 interface CardProps extends Props {
   title: TextValue
   hint?: TextValue
-  /**
-   * Shown at the other end of the card's heading. In a collapsible card it can't be tapped, because the whole heading opens the
-   * card.
-   */
+  /** Shown at the other end of the card's heading. */
   right?: ReactNode
   /** Set if the page has several such cards. Screen readers then read each button together with the title of its card. */
   addsTitleToButtonNames?: boolean
-  /** Makes the card collapsible on a phone. While it is collapsed, its heading shows this summary instead of the hint. */
-  collapsedSummary?: ReactNode
-  /** Shows a collapsible card open at first. */
-  startsOpen?: boolean
-}
-
-const UnsavedContext = createContext<(hasUnsaved: boolean) => void>(() => {})
-
-/** Tells the surrounding card whether its form contains something that isn't saved. Such a card stays open. */
-export function useKeepCardOpen(hasUnsavedInput: boolean) {
-  const setHasUnsavedInput = useContext(UnsavedContext)
-  useLayoutEffect(() => setHasUnsavedInput(hasUnsavedInput), [setHasUnsavedInput, hasUnsavedInput])
 }
 
 /** A section of a page with a title. `tone` colours its icon. */
@@ -65,31 +38,14 @@ export function Card({
   hint,
   right,
   addsTitleToButtonNames,
-  collapsedSummary,
-  startsOpen = false,
   children,
   testid,
 }: CardProps) {
-  const { cls } = useUiLanguage()
   const titleId = useId()
-  const card = useRef<HTMLElement>(null)
-  const [isOpen, setOpen] = useState(startsOpen)
-  const [hasUnsavedInput, setHasUnsavedInput] = useState(false)
-  if (hasUnsavedInput && !isOpen) setOpen(true)
-  const isCollapsible = !useIsWideScreen() && collapsedSummary !== undefined
-  const isCollapsed = isCollapsible && !isOpen
   const contextLabelId = addsTitleToButtonNames ? titleId : undefined
-  function toggle() {
-    // Don't collapse a card that contains an invalid field: the field blocks saving, so the user must find it.
-    if (isOpen && focusInvalidField(card.current!)) return
-    // Whoever closes a card believes that his changes are saved. Lead him to the save button instead.
-    if (hasUnsavedInput)
-      focusAndHighlight(card.current!.querySelector<HTMLElement>('[type=submit]'), 'settings.unsaved')
-    else setOpen(!isOpen)
-  }
   return (
-    <section ref={card} data-testid={testid} className="card p-4">
-      <div className="relative flex items-center gap-3">
+    <section data-testid={testid} className="card p-4">
+      <div className="flex items-center gap-3">
         {icon && (
           <span className={`grid size-11 shrink-0 place-items-center rounded-control ${tints[tone]}`}>
             {icon}
@@ -102,44 +58,15 @@ export function Card({
               <h2 id={titleId} className="min-w-0">
                 <Text text={title} size="lg" bold />
               </h2>
-              {help && (
-                <span className="z-1 flex">
-                  <HelpButton term={help} size="sm" />
-                </span>
-              )}
+              {help && <HelpButton term={help} size="sm" />}
             </div>
-            {isCollapsed ? (
-              <span
-                // On an Urdu screen, an English text would otherwise be cut off at its beginning.
-                dir={typeof collapsedSummary === 'string' && !isUrdu(collapsedSummary) ? 'ltr' : undefined}
-                className={`block one-line w-fit max-w-full text-muted ${cls('sm')}`}
-              >
-                {collapsedSummary}
-              </span>
-            ) : (
-              hint && <Text text={hint} size="sm" tone="muted" />
-            )}
+            {hint && <Text text={hint} size="sm" tone="muted" />}
           </div>
           <LabelledByContext value={contextLabelId}>{right}</LabelledByContext>
         </div>
-        {isCollapsible && (
-          // The button's tap area covers the whole heading.
-          <button
-            type="button"
-            aria-labelledby={titleId}
-            aria-expanded={isOpen}
-            onClick={toggle}
-            className="-m-2 grid size-11 shrink-0 place-items-center text-muted before:absolute before:-inset-2 before:rounded-control"
-          >
-            <ChevronDown size={20} className={isOpen ? 'rotate-180' : ''} />
-          </button>
-        )}
       </div>
-      {/* Hide the content instead of removing it, so that typed values are kept. */}
-      <div hidden={isCollapsed} className="mt-4 space-y-4 empty:hidden">
-        <LabelledByContext value={contextLabelId}>
-          <UnsavedContext value={setHasUnsavedInput}>{children}</UnsavedContext>
-        </LabelledByContext>
+      <div className="mt-4 space-y-4 empty:hidden">
+        <LabelledByContext value={contextLabelId}>{children}</LabelledByContext>
       </div>
     </section>
   )

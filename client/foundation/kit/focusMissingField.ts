@@ -1,5 +1,4 @@
 import { announceToScreenReader } from '../text/screenReader.ts'
-import type { TextValue } from '../text/translator.ts'
 import { blockTapsBriefly } from './sheetStack.ts'
 
 const fieldSelector = 'input:not([type=file], [readonly]), textarea, select'
@@ -45,16 +44,12 @@ export function focusInvalidField(scope: ParentNode = findTopmostScope()): boole
   return true
 }
 
-/** `reason` is read to users of screen readers. */
-export function focusAndHighlight(
-  target: HTMLElement | null | undefined,
-  reason: TextValue = 'field.missing',
-) {
+function focusAndHighlight(target: HTMLElement | null | undefined) {
   target?.focus({ preventScroll: true })
   target?.scrollIntoView({ block: 'center' })
   // The page has moved under the finger, so ignore a second tap. It could choose a customer from the list that is there now.
   blockTapsBriefly()
-  announceToScreenReader(reason)
+  announceToScreenReader('field.missing')
   // Highlight the element, because the focus alone is easily overlooked.
   const outlineStyle = (colour: string) => ({ outline: `3px solid ${colour}`, outlineOffset: '4px' })
   const highlightedElement = target?.closest('.rounded-control') ?? target

@@ -12,7 +12,7 @@ export {
   IconCaption,
   SquareButton,
 } from './Button.tsx'
-export { Card, DonePanel, Notice, useKeepCardOpen } from './Card.tsx'
+export { Card, DonePanel, Notice } from './Card.tsx'
 export { ChipLine, ChoiceCards, ChoiceChips, FilterChip, Tabs, toggleValue } from './Choices.tsx'
 export { CnicField } from './CnicField.tsx'
 export { DataTable, numberAlignClass, type TableColumn } from './DataTable.tsx'

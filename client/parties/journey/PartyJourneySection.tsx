@@ -40,13 +40,7 @@ function Journey({ party }: Props) {
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/parties/${party.id}/journey${asOf}`)
   const renderDate = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
   return (
-    <Card
-      addsTitleToButtonNames
-      collapsedSummary={null}
-      title="audit.journey.title"
-      icon={<Route size={22} />}
-      help="party.journey"
-    >
+    <Card addsTitleToButtonNames title="audit.journey.title" icon={<Route size={22} />} help="party.journey">
       <div className="flex items-center justify-between gap-3">
         <div className="min-w-0 max-w-52 flex-1">
           <DateField

@@ -10,7 +10,7 @@ export function PartyLedgerExport({ party }: { party: Party }) {
   const [to, setTo] = useState('')
   const period = queryString({ date_from: from, date_to: to })
   return (
-    <Card addsTitleToButtonNames collapsedSummary={null} title="ledgerRep.title">
+    <Card addsTitleToButtonNames title="ledgerRep.title">
       <Text text="ledgerRep.hint" size="sm" tone="muted" />
       <div className="grid grid-cols-2 gap-3">
         <DateField label="ledgerRep.from" max={to} value={from} onChange={setFrom} />

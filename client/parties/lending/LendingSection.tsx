@@ -45,7 +45,6 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
     due,
     entries,
   } = summary
-  const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<LendingSheet>()
   const [notice, setNotice] = useState<TextValue>()
   // Each entry keeps its idempotency key. A quick second tap then gets the answer to the first one, and not the error that
@@ -73,13 +72,6 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const hint = lendingBalance > 0 ? 'lending.theyOwe' : lendingBalance < 0 ? 'lending.weOwe' : 'lending.clear'
   return (
     <Card
-      collapsedSummary={
-        <>
-          {pick(hint)}
-          {due && due.status !== 'later' && <SummaryLine text={dueStatusText(due)} />}
-          {canSettle && <SummaryLine text="lending.settleTitle" />}
-        </>
-      }
       title="lending.title"
       help="lending.title"
       icon={<Handshake size={24} />}
@@ -141,11 +133,6 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
     </Card>
   )
 }
-
-/** A line of the collapsed card, for a debt that is due or an amount that can be settled. */
-const SummaryLine = ({ text }: { text: TextValue }) => (
-  <Text text={text} size="sm" bold className="one-line" />
-)
 
 const dueStatusText = ({ status, days_late }: LendingDue): TextValue =>
   status === 'late' ? withValues('lending.lateBy', { n: days_late }) : 'lending.dueToday'

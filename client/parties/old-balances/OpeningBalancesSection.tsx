@@ -31,7 +31,6 @@ export const OpeningBalancesSection = ({ party }: { party: Party }) =>
   useIsOwnerOrManager() && <OldBalances party={party} />
 
 function OldBalances({ party }: { party: Party }) {
-  const { pick } = useUiLanguage()
   const oldBalancesQuery = useOldBalancesQuery(party.id)
   const [isAdding, setAdding] = useState(false)
   const [isSaved, setSaved] = useState(false)
@@ -41,13 +40,7 @@ function OldBalances({ party }: { party: Party }) {
     () => `/api/v1/ledger/opening-balances/${entryToUndo!.group_id}/undo`,
   )
   return (
-    <Card
-      collapsedSummary={pick('old.hint')}
-      title="old.title"
-      help="old.page"
-      icon={<History size={24} />}
-      tone="khata"
-    >
+    <Card title="old.title" help="old.page" icon={<History size={24} />} tone="khata">
       <div className="space-y-1">
         <Text text="old.hint" size="sm" tone="muted" />
         <LabelExplanation k="say.old" englishOnly className="text-muted" />

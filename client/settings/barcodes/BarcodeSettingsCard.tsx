@@ -32,7 +32,6 @@ export function BarcodeSettingsCard() {
       title="barcode.title"
       hint="barcode.hint"
       help="barcode.card"
-      summary={[data?.next_value]}
       tone="stock"
       icon={<Barcode size={22} />}
     >

@@ -24,7 +24,6 @@ export function CodeWordCard({ shop }: ShopProps) {
       title="settings.codeWord"
       hint="settings.codeWordHint"
       help="settings.codeWord"
-      summary={[shop.label_code_word && pick('settings.on')]}
       tone="gold"
       icon={<KeyRound size={22} />}
     >

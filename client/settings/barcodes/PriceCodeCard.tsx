@@ -21,7 +21,7 @@ import {
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ShopProps, useShopSettingsForm } from '../shop/cardForm.ts'
-import { CardFields, onOffText, SettingsCard, SettingsToggle, SideBySide } from '../shop/SettingsCard.tsx'
+import { CardFields, SettingsCard, SettingsToggle, SideBySide } from '../shop/SettingsCard.tsx'
 
 /** The built-in code. On a keyboard, each digit is above its letter. */
 const defaultPattern: PriceCodePattern = {
@@ -69,7 +69,6 @@ export function PriceCodeCard({ shop }: ShopProps) {
       title="pcode.title"
       hint="pcode.hint"
       help="settings.priceCode"
-      summary={[pick(onOffText(shop.price_code !== null))]}
       tone="return"
       icon={<Hash size={22} />}
     >

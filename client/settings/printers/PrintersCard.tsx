@@ -66,18 +66,11 @@ export function PrintersCard() {
       return newSetup
     })
   const device = setup.device ?? detectDevice()
-  const { pick } = useUiLanguage()
-  const testedKinds = printerKinds.filter((kind) => setup[kind]?.ok)
   return (
     <SettingsCard
       title="printers.title"
       hint="printers.hint"
       help="settings.printers"
-      summary={
-        testedKinds.length
-          ? testedKinds.map((kind) => pick(`printers.kind.${kind}`))
-          : [pick('printers.notTested')]
-      }
       tone="khata"
       icon={<Printer size={22} />}
     >

@@ -1,6 +1,6 @@
 import { Banknote, FileText, Stamp } from 'lucide-react'
 import { currencySymbols } from '../../../contract/settings/settings.ts'
-import { formatMoney, setCurrencySettings } from '../../foundation/format/index.ts'
+import { setCurrencySettings } from '../../foundation/format/index.ts'
 import {
   ChoiceChips,
   FieldLabel,
@@ -43,7 +43,6 @@ export function TaxRegistrationCard({ shop }: ShopProps) {
       title="biz.taxTitle"
       hint="biz.taxHint"
       help="biz.taxCard"
-      summary={[shop.ntn && `NTN ${shop.ntn}`, shop.strn && `STRN ${shop.strn}`]}
       tone="gold"
       icon={<Stamp size={22} />}
     >
@@ -96,7 +95,6 @@ export function CurrencyCard({ shop }: ShopProps) {
       title="biz.currency"
       hint="biz.currencyHint"
       help="biz.currency"
-      summary={[formatMoney(45_000)]}
       icon={<Banknote size={22} />}
     >
       <CardFields form={form} testid="save-currency">
@@ -143,7 +141,6 @@ const printOptions = ['logo', 'tagline', 'ntn', 'owner', 'bank', 'terms', 'socia
 const optionLabel = (option: (typeof printOptions)[number]) => buildTextKey('biz.print.', option)
 
 export function PrintOptionsCard({ shop }: ShopProps) {
-  const { pick } = useUiLanguage()
   const form = useShopSettingsForm(
     shop,
     ({ print_prefs, terms, terms_ur, bank_details: { bank, ...otherBankFields } }) => ({
@@ -166,7 +163,6 @@ export function PrintOptionsCard({ shop }: ShopProps) {
       title="biz.printTitle"
       hint="biz.printHint"
       help="biz.printCard"
-      summary={printOptions.map((option) => shop.print_prefs[option] && pick(optionLabel(option)))}
       tone="buy"
       icon={<FileText size={22} />}
     >

@@ -52,7 +52,6 @@ export function BusinessProfileCard({ shop }: ShopProps) {
       title="biz.title"
       hint="biz.hint"
       help="biz.card"
-      summary={[shop.legal_name, shop.address, shop.whatsapp]}
       tone="stock"
       icon={<Building2 size={22} />}
     >
@@ -158,7 +157,6 @@ export function OwnerCard({ shop }: ShopProps) {
       title="biz.owner"
       hint="biz.ownerHint"
       help="biz.owner"
-      summary={[shop.owner_name, shop.owner_cnic]}
       tone="khata"
       icon={<UserRound size={22} />}
     >

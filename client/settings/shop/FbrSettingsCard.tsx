@@ -20,12 +20,10 @@ import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useCardForm } from './cardForm.ts'
 import { FbrSubmissions } from './FbrSubmissions.tsx'
-import { CardFields, GuideLink, SettingsCard, useIsLinked } from './SettingsCard.tsx'
+import { CardFields, GuideLink, SettingsCard } from './SettingsCard.tsx'
 
 /** The settings for digital invoices to the tax authority (FBR). The server never sends the saved token back to a browser. */
 export function FbrSettingsCard() {
-  const { pick } = useUiLanguage()
-  const isListLinked = useIsLinked('fbr-status')
   const { data: savedSettings, error, refetch } = useShopQuery('/api/v1/fbr/settings', { staleTime: 0 })
   if (!savedSettings && !error) return null
   return (
@@ -34,9 +32,7 @@ export function FbrSettingsCard() {
       title="fbr.title"
       hint="fbr.hint"
       help="fbr.what"
-      summary={[savedSettings && pick(savedSettings.enabled ? `fbr.${savedSettings.env}` : 'settings.off')]}
       icon={<Landmark size={22} />}
-      startsOpen={isListLinked}
     >
       <GuideLink to="/fbr-guide" text="fguide.open" hint="fguide.openHint" testid="fbr-guide-open" />
       {savedSettings ? (

@@ -9,8 +9,6 @@ import {
   SegmentedChoice,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { gradeLabel } from '../../stock/units/labels.ts'
 import { type ShopProps, useShopSettingsForm } from './cardForm.ts'
 import { CardFields, SettingsCard, SettingsToggle } from './SettingsCard.tsx'
 
@@ -26,7 +24,6 @@ const packUnits = [
 const defaultUnits = defaultSettings.item_prefs.units
 
 export function ItemPrefsCard({ shop }: ShopProps) {
-  const { pick } = useUiLanguage()
   const form = useShopSettingsForm(
     shop,
     ({ item_prefs: { units, ...prefs } }) => ({
@@ -52,7 +49,6 @@ export function ItemPrefsCard({ shop }: ShopProps) {
       title="acc.prefs.title"
       hint="acc.prefs.hint"
       help="settings.items"
-      summary={[pick(`acc.prefs.${shop.item_prefs.valuation}`)]}
       tone="buy"
       icon={<Package size={22} />}
     >
@@ -106,7 +102,6 @@ export function DevicePrefsCard({ shop }: ShopProps) {
       title="devx.prefs.title"
       hint="devx.prefs.hint"
       help="settings.devices"
-      summary={shop.device_prefs.grades.map(gradeLabel)}
       tone="repair"
       icon={<DeviceIcon size={22} />}
     >

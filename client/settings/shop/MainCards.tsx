@@ -12,7 +12,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type CardForm, toFieldTexts, toRecordTexts, useShopSettingsForm } from './cardForm.ts'
-import { AutoColumns, onOffText, SettingsCard, SettingsToggle, urduFieldProps } from './SettingsCard.tsx'
+import { AutoColumns, SettingsCard, SettingsToggle, urduFieldProps } from './SettingsCard.tsx'
 
 const textFieldNames = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] as const
 
@@ -61,7 +61,6 @@ export function MainCards({ form }: { form: CardForm<MainFields> }) {
           title="settings.shop"
           hint="settings.shopHint"
           help="settings.shop"
-          summary={[fields.name, fields.city]}
           icon={<Store size={22} />}
         >
           <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
@@ -75,7 +74,6 @@ export function MainCards({ form }: { form: CardForm<MainFields> }) {
           title="settings.language"
           hint="settings.languageHint"
           help="settings.language"
-          summary={[pick(`docLang.${fields.default_locale}`)]}
           tone="khata"
           icon={<Languages size={22} />}
         >
@@ -85,7 +83,6 @@ export function MainCards({ form }: { form: CardForm<MainFields> }) {
         <SettingsCard
           title="settings.staffLogin"
           help="settings.staffLogin"
-          summary={[pick(onOffText(fields.fingerprint_staff))]}
           tone="repair"
           icon={<Fingerprint size={22} />}
         >
@@ -101,7 +98,6 @@ export function MainCards({ form }: { form: CardForm<MainFields> }) {
           title="settings.tax"
           hint="settings.taxHint"
           help="settings.tax"
-          summary={[fields.tax_enabled ? `${fields.tax_rate || 0}%` : pick('settings.off')]}
           tone="gold"
           icon={<Percent size={22} />}
         >
@@ -134,7 +130,6 @@ export function MainCards({ form }: { form: CardForm<MainFields> }) {
           title="sale.receipt"
           hint="settings.receiptHint"
           help="settings.receipt"
-          summary={[exampleInvoiceNo(fields)]}
           tone="sell"
           icon={<ReceiptText size={22} />}
         >

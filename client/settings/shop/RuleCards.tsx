@@ -3,8 +3,6 @@ import { useState } from 'react'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { Alert, Button, NumberField, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
-import { fillIn } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
 import { type ShopProps, useShopSettingsForm } from './cardForm.ts'
 import { CardFields, SettingsCard, SideBySide } from './SettingsCard.tsx'
@@ -16,7 +14,6 @@ const approvalOptions = [
 ] as const
 
 export function PriceRulesCard({ shop }: ShopProps) {
-  const { pick } = useUiLanguage()
   const { devices: sellsUnits } = useTradeLines()
   const form = useShopSettingsForm(
     shop,
@@ -28,7 +25,6 @@ export function PriceRulesCard({ shop }: ShopProps) {
       title="rules.title"
       hint="rules.hint"
       help="settings.rules"
-      summary={[pick(`rules.${shop.sale_rules.below_asking}`)]}
       tone="expense"
       icon={<Tag size={22} />}
     >
@@ -105,7 +101,6 @@ const toAuditPrefs = ({ fresh, normal, slow, attention, ...otherThresholds }: Th
 const allGoodsThresholds = ['top_share', 'low_units']
 
 export function AuditPrefsCard({ shop }: ShopProps) {
-  const { pick } = useUiLanguage()
   const { devices: sellsUnits } = useTradeLines()
   const form = useShopSettingsForm(shop, toThresholds, (fields) => ({
     audit_prefs: toAuditPrefs(fields),
@@ -119,7 +114,6 @@ export function AuditPrefsCard({ shop }: ShopProps) {
       title="audit.prefs.title"
       hint="audit.prefs.hint"
       help="settings.auditPrefs"
-      summary={[fillIn(pick('dview.days'), { n: shop.audit_prefs.age_bands.join(' / ') })]}
       testid="audit-thresholds"
       tone="stock"
       icon={<ClipboardCheck size={22} />}

@@ -1,48 +1,21 @@
 import { BookOpen } from 'lucide-react'
 import { type ComponentProps, type PropsWithChildren, type ReactNode, useEffect } from 'react'
 import { Link, useSearchParams } from 'react-router'
-import {
-  Card,
-  Form,
-  type MutationState,
-  SaveButton,
-  Text,
-  useKeepCardOpen,
-} from '../../foundation/kit/index.ts'
+import { Card, Form, type MutationState, SaveButton, Text } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 export { OnOffField as SettingsToggle } from '../../foundation/kit/index.ts'
 
-interface SettingsCardProps extends ComponentProps<typeof Card> {
-  /** Short texts that say what is set. On a phone, the collapsed card shows only these. */
-  summary: (string | null | false | undefined)[]
-}
-
-/** Whether the user has followed a link to this part of the settings page, such as `/more/settings?card=audit-thresholds`. */
-export const useIsLinked = (testid: string | undefined) => useSearchParams()[0].get('card') === testid
-
-/** Scrolls to a part of the settings page as soon as it is shown, if the user has followed a link to it. */
-export function useScrollIfLinked(testid: string | undefined, isShown = true) {
-  const isLinked = useIsLinked(testid)
+/** Scrolls to a part of the settings page as soon as it is shown, if the user has followed a link such as `/more/settings?card=fbr-status`. */
+export function useScrollIfLinked(testid: string, isShown: boolean) {
+  const isLinked = useSearchParams()[0].get('card') === testid
   useEffect(() => {
     if (isLinked && isShown) document.querySelector(`[data-testid="${testid}"]`)?.scrollIntoView?.()
   }, [isLinked, isShown, testid])
 }
 
-export function SettingsCard({ summary, testid, ...card }: SettingsCardProps) {
-  const { pick } = useUiLanguage()
-  useScrollIfLinked(testid)
-  return (
-    <Card
-      addsTitleToButtonNames
-      startsOpen={useIsLinked(testid)}
-      collapsedSummary={summary.filter(Boolean).join(' · ') || pick('acc.grades.unspecified')}
-      testid={testid}
-      {...card}
-    />
-  )
-}
+/** A card of the settings page. Its buttons are read together with its title, because several cards have the same ones. */
+export const SettingsCard = (card: ComponentProps<typeof Card>) => <Card addsTitleToButtonNames {...card} />
 
 interface FormProps {
   form: { save: () => void; write: MutationState; isSaved: boolean; isChanged: boolean }
@@ -50,11 +23,8 @@ interface FormProps {
   testid?: string
 }
 
-export const onOffText = (isOn: boolean) => (isOn ? 'settings.on' : 'settings.off')
-
 /** The fields of a card, with the card's own save button. */
 export function CardFields({ form, disabled, testid, children }: PropsWithChildren<FormProps>) {
-  useKeepCardOpen(form.isChanged)
   return (
     <Form focus={false} onSubmit={form.save}>
       {children}

@@ -1,8 +1,7 @@
 import { Printer, Tag } from 'lucide-react'
 import type { FilePath } from '../../../contract/paths.ts'
 import { usePagePreview, usePrinting } from '../../foundation/documents/index.ts'
-import { Button, Card, DotSeparated, ErrorNote, Text } from '../../foundation/kit/index.ts'
-import { buildTextKey } from '../../foundation/text/translator.ts'
+import { Button, Card, ErrorNote, Text } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { StickerFields } from './StickerFields.tsx'
 import { canPrint, stickerPath, useStickerPrefs, writeStickerPrefs } from './stickerPrefs.ts'
@@ -20,20 +19,11 @@ export function StickerPreview({
   version?: string
   onOpenDialog: () => void
 }) {
-  const { pick } = useUiLanguage()
   const { prefs } = useStickerPrefs()
   const print = usePrinting()
   const singleStickerPath = stickerPath('devices', [deviceId], { ...prefs, copies: 1 })
   return (
-    <Card
-      title="dview.sticker"
-      help="label.sheet"
-      icon={<Tag size={22} />}
-      tone="stock"
-      collapsedSummary={
-        <DotSeparated>{prefs.fields.map((field) => pick(buildTextKey('label.f.', field)))}</DotSeparated>
-      }
-    >
+    <Card title="dview.sticker" help="label.sheet" icon={<Tag size={22} />} tone="stock">
       <PreviewFrame path={`${singleStickerPath}&preview=1` as FilePath} version={version} />
       <Text text="dview.stickerFields" size="sm" tone="muted" />
       <StickerFields kind="devices" prefs={prefs} onChange={writeStickerPrefs} />

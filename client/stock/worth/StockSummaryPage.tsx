@@ -55,7 +55,6 @@ export function StockSummaryPage() {
           <TallyCard />
           <Card
             addsTitleToButtonNames
-            collapsedSummary={null}
             title="ledgerRep.stockTitle"
             hint="ledgerRep.stockHint"
             icon={<Sheet size={22} />}

@@ -25,14 +25,9 @@ export function TallyCard() {
   const actions = useTallyActions()
   // Owners and managers are allowed without a request, so their `status` is `null`.
   const hasFullAccess = access?.allowed && access.status === null
-  const { pick } = useUiLanguage()
   return (
     <Card
       addsTitleToButtonNames
-      // On a phone, this card is closed unless somebody has asked to print the list.
-      collapsedSummary={
-        access?.requests?.some(({ status }) => status === 'pending') ? pick('tally.requests') : null
-      }
       title="tally.title"
       help="tally.sheet"
       hint={!access || hasFullAccess ? 'tally.hint' : 'tally.staffHint'}

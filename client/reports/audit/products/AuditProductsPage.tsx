@@ -159,7 +159,7 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
             {isOwner && (
               <>
                 {' · '}
-                <Link to="/more/settings?card=audit-thresholds" className="underline">
+                <Link to="/more/settings" className="underline">
                   {pick('audit.inv.thresholds')}
                 </Link>
               </>

@@ -83,7 +83,7 @@ function Bands({ bands, band_edges, band: chosenBand, onBandTap }: AuditAgeing &
         {isOwner && (
           <span className="flex items-center">
             <Link
-              to="/more/settings?card=audit-thresholds"
+              to="/more/settings"
               className={`inline-flex min-h-11 items-center px-1 font-semibold underline ${cls('sm')}`}
             >
               {pick('audit.inv.thresholds')}
