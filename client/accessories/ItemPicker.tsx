@@ -12,6 +12,7 @@ import {
   CardList,
   DotSeparated,
   EmptyNote,
+  HelpBefore,
   ListRow,
   LoadMoreOnScroll,
   LoadState,
@@ -127,15 +128,16 @@ export function ItemPicker({
       />
       {isBuying && !search && rows?.length === 0 && <Text text="buy.howto" size="sm" tone="muted" />}
       {(!isBuying || kind || (rows?.length ?? 0) > 8) && (
-        <Tabs
-          help="stock.itemKinds"
-          options={[
-            { value: '', text: 'common.all' },
-            ...kinds.map((value) => ({ value, text: itemKindLabel(value) })),
-          ]}
-          value={kind}
-          onChange={setKind}
-        />
+        <HelpBefore help="stock.itemKinds">
+          <Tabs
+            options={[
+              { value: '', text: 'common.all' },
+              ...kinds.map((value) => ({ value, text: itemKindLabel(value) })),
+            ]}
+            value={kind}
+            onChange={setKind}
+          />
+        </HelpBefore>
       )}
       {isBuying && (
         <>

@@ -1,12 +1,11 @@
-import { Check, ChevronDown, X } from 'lucide-react'
-import { type PropsWithChildren, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { Check, X } from 'lucide-react'
+import { type PropsWithChildren, type ReactNode, useEffect, useId, useRef } from 'react'
 import type { Help, HelpTerm } from '../../help/terms.ts'
 import { formatNumber } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton, HelpMark } from './HelpButton.tsx'
 import { FieldLabel } from './LabelledInput.tsx'
-import { blockTapsBriefly } from './sheetStack.ts'
 import { Text } from './Text.tsx'
 
 // Selected choices look the same everywhere, through the class `choice` in `theme.css`.
@@ -42,63 +41,21 @@ export const toggleValue = <Value,>(chosenValues: readonly Value[], tappedValue:
     ? chosenValues.filter((other) => other !== tappedValue)
     : [...chosenValues, tappedValue]
 
-interface ChipsProps<Value> extends Props<Value> {
-  /** How many choices to show at first. Once the user has chosen one, only that one is shown until he opens the whole list. */
-  initialCount?: number
-}
-
 /** Chooses one or several values, shown as pills that wrap over several lines. `children` follow the last pill. */
 export function ChoiceChips<Value extends ChoiceValue>({
   label,
   help,
   children,
-  initialCount = Number.POSITIVE_INFINITY,
   ...choiceProps
-}: PropsWithChildren<ChipsProps<Value>>) {
-  const [isExpanded, setExpanded] = useState(false)
-  const { options, value, onChange } = choiceProps
-  const isLong = options.length > initialCount
-  const chosenOptions = options.filter((option) => isChosen(option.value, value))
-  const isCollapsed = isLong && !isExpanded
-  const shownOptions = !isCollapsed
-    ? options
-    : chosenOptions.length
-      ? chosenOptions
-      : options.slice(0, initialCount)
-  function choose(tappedValue: Value) {
-    if (isLong) {
-      // The choices have moved under the finger, so ignore a second tap.
-      blockTapsBriefly()
-      setExpanded(isCollapsed && chosenOptions.length > 0)
-      if (isCollapsed && chosenOptions.length) return
-    }
-    onChange(tappedValue)
-  }
+}: PropsWithChildren<Props<Value>>) {
   const labelId = useId()
   return (
     <div role="group" aria-labelledby={label && labelId}>
       {label && <FieldLabel id={labelId} label={label} help={help} />}
       <div className="flex flex-wrap items-center gap-1.5">
-        <Chips
-          options={shownOptions}
-          value={value}
-          onChange={choose}
-          helpAfterLast={!label && !isLong && !children && help}
-        />
-        {isLong && (
-          <button
-            type="button"
-            aria-expanded={isExpanded}
-            onClick={() => setExpanded(!isExpanded)}
-            className="inline-flex min-h-11 items-center gap-1 rounded-full px-2 font-semibold text-emerald-deep hover:shade"
-          >
-            <Text text="home.seeAll" size="sm" tone="inherit" />
-            <span className="number text-xs">{formatNumber(options.length)}</span>
-            <ChevronDown size={16} className={isExpanded ? 'rotate-180' : ''} />
-          </button>
-        )}
-        {(!isCollapsed || !chosenOptions.length) && children}
-        {!label && (isLong || children) && <HelpMark help={help} />}
+        <Chips {...choiceProps} helpAfterLast={!label && !children && help} />
+        {children}
+        {!label && children && <HelpMark help={help} />}
       </div>
     </div>
   )

@@ -72,6 +72,16 @@ export const WithHelp = ({ help, children }: { help: HelpTerm; children: ReactNo
   </div>
 )
 
+/** A "?" button before chips that have no label. It stays beside their first line. */
+export const HelpBefore = ({ help, children }: { help: HelpTerm; children: ReactNode }) => (
+  <div className="flex items-start gap-1">
+    <span className="flex min-h-11 items-center">
+      <HelpButton term={help} />
+    </span>
+    <div className="min-w-0 flex-1">{children}</div>
+  </div>
+)
+
 interface HelpContentProps {
   term: HelpTerm
   language: Language

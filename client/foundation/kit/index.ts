@@ -23,7 +23,7 @@ export { Figure, Figures, ProportionBar, ShrinkToFitNumber } from './Figures.tsx
 export { Form, type MutationState, SaveButton } from './Form.tsx'
 export { focusFirstField, hasMouse } from './firstField.ts'
 export { focusInvalidField, focusMissingField } from './focusMissingField.ts'
-export { HelpButton, WithHelp } from './HelpButton.tsx'
+export { HelpBefore, HelpButton, WithHelp } from './HelpButton.tsx'
 export { earlyTapMs, IgnoreEarlyTaps } from './IgnoreEarlyTaps.tsx'
 export { ImeiField } from './ImeiField.tsx'
 export { InlineButton } from './InlineButton.tsx'

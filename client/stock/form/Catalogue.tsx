@@ -56,7 +56,6 @@ export function BrandAndModel({ line, changeLine, isLockedPhone = false }: NameP
       <ChoiceChips
         label="stock.brand"
         help="device.brand"
-        initialCount={10}
         options={toOptions(sortedBrands)}
         value={line.brand_id}
         onChange={(id) => chooseBrand(sortedBrands.find((brand) => brand.id === id)!)}
@@ -129,12 +128,13 @@ function ModelField({ line, changeLine, isLockedPhone, takesFocus }: NameProps &
           if (match) chooseModel(match)
         })}
       />
-      <ChoiceChips
-        initialCount={10}
-        options={toOptions(models)}
-        value=""
-        onChange={(id) => chooseModel(models.find((model) => model.id === id)!)}
-      />
+      <div className="max-h-60 overflow-y-auto">
+        <ChoiceChips
+          options={toOptions(models)}
+          value=""
+          onChange={(id) => chooseModel(models.find((model) => model.id === id)!)}
+        />
+      </div>
       {!models.length && <CatalogueLoadState query={allModelsQuery} />}
       <QuickAdd
         key={search}

@@ -10,6 +10,7 @@ import {
   Button,
   Column,
   Columns,
+  HelpBefore,
   HelpButton,
   PageHeader,
   Tabs,
@@ -50,14 +51,15 @@ export function LoansPage() {
           {notice && <Alert kind="success" text={notice} />}
         </Column>
         <Column>
-          <Tabs
-            options={loanViews.map((value) => ({ value, text: `loan.${value}` as const }))}
-            value={view}
-            onChange={(chosenView) =>
-              setSearchParams(chosenView === 'out' ? {} : { view: chosenView }, { replace: true })
-            }
-            help="loan.views"
-          />
+          <HelpBefore help="loan.views">
+            <Tabs
+              options={loanViews.map((value) => ({ value, text: `loan.${value}` as const }))}
+              value={view}
+              onChange={(chosenView) =>
+                setSearchParams(chosenView === 'out' ? {} : { view: chosenView }, { replace: true })
+              }
+            />
+          </HelpBefore>
           <VirtualRows rows={data} error={error} retry={refetch} empty="loan.none" keyOf={({ id }) => id}>
             {(loan) => <LoanCard loan={loan} onEnd={setVisibleSheet} />}
           </VirtualRows>

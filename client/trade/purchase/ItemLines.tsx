@@ -17,6 +17,7 @@ import {
   ChipButton,
   ChoiceChips,
   DotSeparated,
+  HelpBefore,
   IconButton,
   NumberField,
   Text,
@@ -312,24 +313,25 @@ function PackChoice({ line, changeLine }: LineProps) {
     }))
   return (
     <>
-      <ChoiceChips
-        help="purchase.packUnit"
-        options={options}
-        value={line.unit ?? 'piece'}
-        onChange={(unit) =>
-          changeLine({
-            unit,
-            ...(line.filledPieceCost && {
-              // The cost of a piece is rounded: a dozen for 4,000 costs 333.33 each. Packs have whole prices.
-              unit_cost: String(
-                unit === 'piece'
-                  ? line.filledPieceCost
-                  : Math.round(line.filledPieceCost * packSize({ ...line, unit })),
-              ),
-            }),
-          })
-        }
-      />
+      <HelpBefore help="purchase.packUnit">
+        <ChoiceChips
+          options={options}
+          value={line.unit ?? 'piece'}
+          onChange={(unit) =>
+            changeLine({
+              unit,
+              ...(line.filledPieceCost && {
+                // The cost of a piece is rounded: a dozen for 4,000 costs 333.33 each. Packs have whole prices.
+                unit_cost: String(
+                  unit === 'piece'
+                    ? line.filledPieceCost
+                    : Math.round(line.filledPieceCost * packSize({ ...line, unit })),
+                ),
+              }),
+            })
+          }
+        />
+      </HelpBefore>
       {piecesPerPack > 1 && (
         <p className={`font-semibold text-emerald-deep ${cls('sm')}`}>
           <DotSeparated>

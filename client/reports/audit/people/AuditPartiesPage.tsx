@@ -8,6 +8,7 @@ import {
   Column,
   Columns,
   EmptyNote,
+  HelpBefore,
   ListRow,
   LoadState,
   Tabs,
@@ -66,12 +67,13 @@ export function AuditPartiesPage() {
   return (
     <AuditLayout right={<SectionDownload sections={['customers', 'suppliers']} fileName="people" />}>
       <MutedLine help="audit.people">{pick('audit.rank.hint')}</MutedLine>
-      <Tabs
-        help="audit.people.metric"
-        options={visibleMetrics.map((value) => ({ value, text: `audit.metric.${value}` as const }))}
-        value={metric}
-        onChange={chooseMetric}
-      />
+      <HelpBefore help="audit.people.metric">
+        <Tabs
+          options={visibleMetrics.map((value) => ({ value, text: `audit.metric.${value}` as const }))}
+          value={metric}
+          onChange={chooseMetric}
+        />
+      </HelpBefore>
       {data ? <Rankings {...data} /> : <LoadState error={error} retry={refetch} />}
     </AuditLayout>
   )

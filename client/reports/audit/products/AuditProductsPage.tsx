@@ -9,6 +9,7 @@ import {
   ChoiceChips,
   Figure,
   Figures,
+  HelpBefore,
   HelpButton,
   ListRow,
   LoadState,
@@ -141,34 +142,39 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
   const [chosenClass, chooseClass] = useChoiceFromUrl('class', ['all', ...performanceClasses])
   return (
     <>
-      <ChoiceChips
-        options={[
-          { value: 'all', text: 'common.all', help: 'audit.products.classFilter' },
-          ...performanceClasses.map((performanceClass) => ({
-            value: performanceClass,
-            text: `audit.prod.${performanceClass}` as const,
-            help: `audit.products.${performanceClass}` as const,
-          })),
-        ]}
-        value={chosenClass}
-        onChange={chooseClass}
-      >
-        <span className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
-          <span>
-            {fillIn(pick('audit.prod.thresholds'), { top: thresholds.top_share, low: thresholds.low_units })}
-            {isOwner && (
-              <>
-                {' · '}
-                <Link to="/more/settings" className="underline">
-                  {pick('audit.inv.thresholds')}
-                </Link>
-              </>
-            )}
+      <HelpBefore help="audit.products.classFilter">
+        <ChoiceChips
+          options={[
+            { value: 'all', text: 'common.all' },
+            ...performanceClasses.map((performanceClass) => ({
+              value: performanceClass,
+              text: `audit.prod.${performanceClass}` as const,
+              help: `audit.products.${performanceClass}` as const,
+            })),
+          ]}
+          value={chosenClass}
+          onChange={chooseClass}
+        >
+          <span className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
+            <span>
+              {fillIn(pick('audit.prod.thresholds'), {
+                top: thresholds.top_share,
+                low: thresholds.low_units,
+              })}
+              {isOwner && (
+                <>
+                  {' · '}
+                  <Link to="/more/settings" className="underline">
+                    {pick('audit.inv.thresholds')}
+                  </Link>
+                </>
+              )}
+            </span>
+            <HelpButton term="audit.products.thresholds" size="sm" />
+            <HelpButton term="audit.products.rowFigures" size="sm" />
           </span>
-          <HelpButton term="audit.products.thresholds" size="sm" />
-          <HelpButton term="audit.products.rowFigures" size="sm" />
-        </span>
-      </ChoiceChips>
+        </ChoiceChips>
+      </HelpBefore>
       <VirtualRows
         rows={rows.filter(({ performance }) => chosenClass === 'all' || chosenClass === performance)}
         keyOf={(row) => row.key}

@@ -12,6 +12,7 @@ import {
   ChoiceChips,
   DotSeparated,
   EmptyNote,
+  HelpBefore,
   ListRow,
   LoadState,
   VirtualRows,
@@ -63,21 +64,23 @@ function Security() {
     <>
       {hint}
       <div data-testid="sec-kinds">
-        <ChoiceChips<string>
-          options={[
-            { value: '', text: 'common.all', count: data.total, help: 'audit.security.kinds' },
-            ...data.kinds
-              .filter((eventKind) => counts[eventKind])
-              .map((eventKind) => ({
-                value: eventKind,
-                text: securityKindLabel(eventKind),
-                count: counts[eventKind]!,
-                help: securityKinds[eventKind]?.help,
-              })),
-          ]}
-          value={kind ?? ''}
-          onChange={(tappedKind) => changeParams({ kind: tappedKind === kind ? null : tappedKind })}
-        />
+        <HelpBefore help="audit.security.kinds">
+          <ChoiceChips<string>
+            options={[
+              { value: '', text: 'common.all', count: data.total },
+              ...data.kinds
+                .filter((eventKind) => counts[eventKind])
+                .map((eventKind) => ({
+                  value: eventKind,
+                  text: securityKindLabel(eventKind),
+                  count: counts[eventKind]!,
+                  help: securityKinds[eventKind]?.help,
+                })),
+            ]}
+            value={kind ?? ''}
+            onChange={(tappedKind) => changeParams({ kind: tappedKind === kind ? null : tappedKind })}
+          />
+        </HelpBefore>
       </div>
       <ByEmployee {...data} />
       <div data-testid="sec-rows">

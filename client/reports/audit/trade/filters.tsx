@@ -5,6 +5,7 @@ import {
   DotSeparated,
   Figure,
   Figures,
+  HelpBefore,
   SearchBox,
   type Tone,
 } from '../../../foundation/kit/index.ts'
@@ -93,17 +94,18 @@ export function SearchAndUsers({ placeholder, users }: Props) {
       <SearchBox value={search} onChange={changeSearch} placeholder={placeholder} help="common.search" />
       {(users.length > 1 || userId) && (
         <div data-testid="trade-users">
-          <ChoiceChips
-            help="audit.trade.userFilter"
-            options={[
-              { value: '', text: 'common.all' },
-              ...users.flatMap(({ user_id, user_name }) =>
-                user_id ? { value: user_id, text: { en: user_name ?? '—' } } : [],
-              ),
-            ]}
-            value={userId}
-            onChange={(userId) => changeFilters({ user: userId })}
-          />
+          <HelpBefore help="audit.trade.userFilter">
+            <ChoiceChips
+              options={[
+                { value: '', text: 'common.all' },
+                ...users.flatMap(({ user_id, user_name }) =>
+                  user_id ? { value: user_id, text: { en: user_name ?? '—' } } : [],
+                ),
+              ]}
+              value={userId}
+              onChange={(userId) => changeFilters({ user: userId })}
+            />
+          </HelpBefore>
         </div>
       )}
     </div>
