@@ -27,7 +27,6 @@ import {
   WithHelp,
 } from '../foundation/kit/index.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
-import { emptyListAction } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { MatchingPeople } from '../stock/list/OtherMatches.tsx'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
@@ -156,7 +155,6 @@ function ItemList({ params, category, onClearCategory }: ListProps) {
               error={itemsQuery.error}
               retry={itemsQuery.refetch}
               empty="acc.none"
-              emptyAction={!query && emptyListAction('addStock')}
               keyOf={({ id }) => id}
             >
               {(item) => <ItemListRow item={item} onDelete={mayChangeItems ? deleteItem : undefined} />}

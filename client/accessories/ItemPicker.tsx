@@ -23,7 +23,6 @@ import {
   Text,
 } from '../foundation/kit/index.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
-import { emptyListAction } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { ItemForm } from './form/ItemForm.tsx'
 import { ItemLibraryHits, useLibrarySuggestions } from './form/NameHints.tsx'
@@ -155,10 +154,7 @@ export function ItemPicker({
       )}
       {!rows && <LoadState error={error} retry={refetch} />}
       {rows?.length === 0 && !isBuying && (
-        <EmptyNote
-          text={search || kind ? 'common.nothingFound' : 'items.noneSell'}
-          action={emptyListAction('addStock')}
-        />
+        <EmptyNote text={search || kind ? 'common.nothingFound' : 'items.noneSell'} />
       )}
       {rows?.length === 0 && isBuying && (search ? librarySuggestions?.length === 0 : kind) && (
         <EmptyNote text="items.noneBuy" />

@@ -42,42 +42,15 @@ export function LoadingRows({ rows = 3 }: { rows?: number }) {
   )
 }
 
-/** The page on which the first entry of an empty list is created. */
-export interface EmptyListAction {
-  to: string
-  label: TextValue
-}
-
-/** Shown for an empty list. In a new shop, it links to the pages that create the first entry. */
-export const EmptyNote = ({
-  text,
-  icon = <Inbox />,
-  action,
-  secondAction,
-}: {
-  text: TextValue
-  icon?: ReactNode
-  action?: EmptyListAction | false | undefined
-  secondAction?: EmptyListAction | false | undefined
-}) => {
+/** Shown for an empty list. */
+export function EmptyNote({ text, icon = <Inbox /> }: { text: TextValue; icon?: ReactNode }) {
   useAnnouncement(text)
   return (
     <div className="flex flex-col items-center gap-3 px-4 py-12">
       <span className="grid size-12 place-items-center rounded-full bg-line/60 text-muted">{icon}</span>
       <Text text={text} align="center" tone="muted" />
-      {action && <ActionButton {...action} />}
-      {secondAction && <ActionButton {...secondAction} variant="ghost" />}
     </div>
   )
-}
-
-function ActionButton({
-  to,
-  label,
-  variant = 'primary',
-}: EmptyListAction & { variant?: 'primary' | 'ghost' }) {
-  const navigate = useNavigate()
-  return <Button type="button" size="md" variant={variant} text={label} onClick={() => navigate(to)} />
 }
 
 const isScriptError = (error: unknown) => !(error instanceof ApiError)

@@ -14,7 +14,7 @@ import type { NextPage } from '../connection/paginatedLists.ts'
 import type { TextValue } from '../text/translator.ts'
 import { CardList } from './ListRow.tsx'
 import { LoadMoreOnScroll } from './LoadMoreOnScroll.tsx'
-import { type EmptyListAction, EmptyNote, LoadState } from './LoadState.tsx'
+import { EmptyNote, LoadState } from './LoadState.tsx'
 
 interface RowsProps<Row> {
   rows: Row[]
@@ -33,24 +33,14 @@ interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
   nextPage?: NextPage
   /** The text for an empty list. */
   empty?: TextValue
-  /** An empty list shows a button to this page, on which the user creates the first entry. */
-  emptyAction?: EmptyListAction | false | undefined
 }
 
 /**
  * A `CardList` of any length, with its loading, error and empty states. Only rows near the visible part of the page are rendered.
  */
-export function VirtualRows<Row>({
-  rows,
-  error,
-  retry,
-  nextPage,
-  empty,
-  emptyAction,
-  ...listProps
-}: Props<Row>) {
+export function VirtualRows<Row>({ rows, error, retry, nextPage, empty, ...listProps }: Props<Row>) {
   if (!rows) return <LoadState error={error} retry={retry} />
-  if (!rows.length) return empty && <EmptyNote text={empty} action={emptyAction} />
+  if (!rows.length) return empty && <EmptyNote text={empty} />
   return (
     <>
       <CardList>

@@ -100,9 +100,6 @@ const shopJobs: ShopJob[] = [
   { id: 'expense', to: '/expenses', label: 'counter.expense', icon: Wallet, colours: 'expense', fkey: 'F8' },
 ]
 
-/** The link that an empty list offers to create its first entry. */
-export const emptyListAction = (id: 'sell' | 'addStock') => shopJobs.find((job) => job.id === id)!
-
 /** The page with the shop's stock. A shop that sells no devices has only accessories. */
 export const stockLink = (tradeLines: TradeLines) =>
   tradeLines.devices ? { to: '/stock/summary', icon: DeviceIcon } : { to: '/accessories', icon: Headphones }

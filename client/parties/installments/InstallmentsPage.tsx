@@ -17,7 +17,6 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { buildTextKey, fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -42,14 +41,7 @@ export function InstallmentsPage() {
         }
       />
       <SearchBox value={search} onChange={setSearch} placeholder="inst.search" help="common.search" />
-      <VirtualRows
-        rows={data}
-        error={error}
-        retry={refetch}
-        empty="inst.none"
-        emptyAction={view === 'active' && !q && emptyListAction('sell')}
-        keyOf={({ id }) => id}
-      >
+      <VirtualRows rows={data} error={error} retry={refetch} empty="inst.none" keyOf={({ id }) => id}>
         {(plan) => <PlanRow plan={plan} />}
       </VirtualRows>
     </div>

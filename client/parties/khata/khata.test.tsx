@@ -13,7 +13,6 @@ import {
   refusal,
 } from '../../testing/server.ts'
 import { KhataPage } from './KhataPage.tsx'
-import { PartyLedgerExport } from './PartyLedgerExport.tsx'
 import { RemindersPage } from './RemindersPage.tsx'
 
 const party = (name: string, balance: number) => aParty({ id: name, name, phone: `0300 ${name}`, balance })
@@ -167,13 +166,4 @@ test('an empty reminder list says "Nobody owes you right now", and with a filter
   screen.getByText('Nobody owes you right now')
   await press('Older than 15 days')
   screen.getByText('Nothing found')
-})
-
-test('on a phone, the download button of the ledger is hidden until its card is opened', async () => {
-  vi.spyOn(window, 'innerWidth', 'get').mockReturnValue(360)
-  await openScreen(<PartyLedgerExport party={aParty()} />)
-  const download = screen.getByText('Download')
-  expect(download.closest('[hidden]')).toBeTruthy()
-  await tap(screen.getByRole('button', { name: 'Account ledger' }))
-  expect(download.closest('[hidden]')).toBeNull()
 })

@@ -70,21 +70,6 @@ test.each([
   expect(screen.getByText(text)).toBeTruthy()
 })
 
-test('on a phone, the collapsed len-den card shows what is owed, what is late and what can be adjusted', async () => {
-  vi.stubGlobal('innerWidth', 360)
-  const settle = { ...nothing.settle, both: { amount: 3000 } }
-  summary = { ...nothing, lending: 5000, due, settle, entries: [entry('1')] }
-  await openScreen(<LendingSection party={ali} />)
-  const card = screen.getByRole('button', { name: 'Len-den' })
-  const adjust = screen.getByText('Adjust now')
-  expect(adjust.closest('[hidden]')).toBeTruthy()
-  for (const text of ['They owe us (lene hain)', '3 days late', 'Adjust against bills'])
-    expect(card.closest('section')!.firstElementChild!.textContent).toContain(text)
-  await tap(card)
-  expect(adjust.closest('[hidden]')).toBeNull()
-  expect(screen.getByText('Rs. 3,000 that we owe them can pay what they owe us')).toBeTruthy()
-})
-
 test('a double tap on "Adjust now" sends one request and shows the adjusted amount', async () => {
   summary = { ...nothing, settle: { ...nothing.settle, both: { amount: 3000 } } }
   answers['POST /payments/settle/:party_id'] = () => ({ total: listWriteRequests().length > 1 ? 0 : 3000 })

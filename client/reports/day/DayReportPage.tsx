@@ -22,7 +22,6 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { PeriodPicker, rangeQuery } from '../../foundation/periods.tsx'
-import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { GlossText } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
@@ -61,12 +60,7 @@ export function DayReportPage() {
               </h2>
               <HelpButton term="counter.day.items" />
             </div>
-            <VirtualRows
-              rows={report.items}
-              keyOf={(_, index) => index}
-              empty="counter.nothingSold"
-              emptyAction={range.to === today && emptyListAction('sell')}
-            >
+            <VirtualRows rows={report.items} keyOf={(_, index) => index} empty="counter.nothingSold">
               {(item) => <SoldItemRow item={item} />}
             </VirtualRows>
           </Column>

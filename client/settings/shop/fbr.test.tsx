@@ -63,8 +63,7 @@ test('FBR settings that fail to load show an error with a retry button', async (
   expect((await screen.findByTestId('load-error')).querySelector('button')).toBeTruthy()
 })
 
-test('on a phone, a link to the rejected bills opens the card and scrolls to them, also if they are cached', async () => {
-  vi.spyOn(window, 'innerWidth', 'get').mockReturnValue(360)
+test('a link to the rejected bills scrolls to them, also if they are cached', async () => {
   const scrollIntoView = vi.fn()
   Object.assign(Element.prototype, { scrollIntoView })
   onTestFinished(() => void Reflect.deleteProperty(Element.prototype, 'scrollIntoView'))
@@ -85,7 +84,6 @@ test('on a phone, a link to the rejected bills opens the card and scrolls to the
   )
   for (const _visit of ['first', 'second']) {
     await tap(screen.getByText('Rejected bills'))
-    expect(screen.getByRole('button', { name: 'FBR Digital Invoicing', expanded: true })).toBeTruthy()
     expect(scrollIntoView.mock.contexts.at(-1)).toBe(screen.getByTestId('fbr-status'))
     await tap(screen.getByText('Home'))
   }

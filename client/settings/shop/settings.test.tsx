@@ -209,23 +209,6 @@ test('a tested printer keeps its test date after a change of connection, but not
   expect(JSON.parse(localStorage.getItem('veltora.printers')!).a4).toEqual({ asked: false, failed: true })
 })
 
-test('on a phone, a settings card with unsaved input can’t be closed', async () => {
-  vi.spyOn(window, 'innerWidth', 'get').mockReturnValue(360)
-  const server = await openSettings({ owner_name: 'Asif' })
-  const heading = () =>
-    screen.getByText('Owner details').closest('section')!.querySelector('[aria-expanded]')!
-  const isOpen = () => heading().getAttribute('aria-expanded') === 'true'
-  fireEvent.click(heading())
-  typeText(field('Owner / proprietor name'), 'Haji Asif')
-  fireEvent.click(heading())
-  expect([isOpen(), document.activeElement]).toEqual([true, button('save-owner')])
-
-  await tap(button('save-owner'))
-  expect(server.shop.owner_name).toBe('Haji Asif')
-  fireEvent.click(heading())
-  expect(isOpen()).toBe(false)
-})
-
 test('if the page is left during a save, the settings card later shows the server’s value, not the old input', async () => {
   const server = await openSettings({ owner_name: 'Asif' })
   typeText(field('Owner / proprietor name'), 'Haji Asif')

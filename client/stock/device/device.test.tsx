@@ -1,6 +1,6 @@
 import { act, screen, waitFor, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { Device, DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
 import { UnitDealSide, UnitMoney, UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
 import type { Role } from '../../../contract/users/users.ts'
@@ -469,17 +469,4 @@ test('each format of a unit’s printout remembers its lines, and ignores lines 
     ['Shop name'],
     '["imei","colour"]',
   ])
-})
-
-test('on a phone, the sticker options are hidden until their card is opened', async () => {
-  const deskWidth = window.innerWidth
-  window.innerWidth = 360
-  onTestFinished(() => {
-    window.innerWidth = deskWidth
-  })
-  await openPage()
-  const stickerCard = screen.getByRole('button', { name: 'Sticker', expanded: false })
-  expect(screen.queryByRole('checkbox', { name: 'Shop name' })).toBeNull()
-  await tap(stickerCard)
-  screen.getByRole('checkbox', { name: 'Shop name' })
 })

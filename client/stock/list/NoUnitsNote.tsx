@@ -1,6 +1,5 @@
 import { managerRoles } from '../../../contract/users/roles.ts'
 import { EmptyNote, LoadState } from '../../foundation/kit/index.ts'
-import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { useVisibilityFilter } from '../../foundation/visibility.ts'
 
 const oldStockAction = { to: '/stock/opening', label: 'opening.kind' } as const
@@ -14,7 +13,6 @@ export const useOldStockAction = () =>
  * first unit, so don't say yet that there is none.
  */
 export function NoUnitsNote({ isFetching }: { isFetching: boolean }) {
-  const secondAction = useOldStockAction()
   if (isFetching) return <LoadState />
-  return <EmptyNote text="stock.noDevices" action={emptyListAction('addStock')} secondAction={secondAction} />
+  return <EmptyNote text="stock.noDevices" />
 }

@@ -255,16 +255,11 @@ test('with a filter, an empty stock list says "Nothing found" instead of "No dev
   screen.getByText('Nothing found')
 })
 
-test('an empty stock shows the link "Old stock" to the owner, not to a salesman; a refresh hides "No devices"', async () => {
+test('an empty stock no longer says "No devices" while it is read again', async () => {
   let devices: Device[] | Promise<Device[]> = []
   mockServer({ 'GET /devices': () => devices })
-  await openScreen(<InStockSearch maxRows={5} onPick={() => {}} />, 'salesman')
-  screen.getByText(/^No devices/)
-  expect(screen.queryByText(/^Old stock/)).toBeNull()
-  cleanup()
-
   await openScreen(<InStockSearch maxRows={5} onPick={() => {}} />)
-  screen.getByText(/^Old stock/)
+  screen.getByText(/^No devices/)
   let answer = (_: Device[]) => {}
   devices = new Promise((resolve) => (answer = resolve))
   act(() => void refreshShopData())

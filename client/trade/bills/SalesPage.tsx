@@ -18,7 +18,6 @@ import {
   Tabs,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { emptyListAction } from '../../foundation/shell/jobs.ts'
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SaleStatusBadge } from './SaleStatusBadge.tsx'
@@ -59,12 +58,7 @@ export function SalesPage() {
         value={statusFilter}
         onChange={setStatusFilter}
       />
-      <VirtualRows
-        {...sales}
-        empty="common.nothingFound"
-        emptyAction={statusFilter === 'all' && emptyListAction('sell')}
-        keyOf={({ id }) => id}
-      >
+      <VirtualRows {...sales} empty="common.nothingFound" keyOf={({ id }) => id}>
         {(sale) => <SaleListRow sale={sale} />}
       </VirtualRows>
     </div>

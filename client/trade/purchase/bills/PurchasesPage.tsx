@@ -14,7 +14,6 @@ import {
   PageHeader,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
-import { emptyListAction } from '../../../foundation/shell/jobs.ts'
 import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { BoughtGoods } from './BoughtGoods.tsx'
@@ -29,12 +28,7 @@ export function PurchasesPage() {
         help="more.tile.purchases"
         right={<ExportButtons path="/api/v1/exports/purchases" name="purchases" />}
       />
-      <VirtualRows
-        {...purchases}
-        empty="common.nothingFound"
-        emptyAction={emptyListAction('addStock')}
-        keyOf={({ id }) => id}
-      >
+      <VirtualRows {...purchases} empty="common.nothingFound" keyOf={({ id }) => id}>
         {(purchase) => <PurchaseListRow purchase={purchase} />}
       </VirtualRows>
     </>

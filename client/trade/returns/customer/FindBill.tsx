@@ -20,7 +20,6 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { useOnlyMatch } from '../../../foundation/onlyMatch.ts'
 import { beep, codeNotFoundText, lookupBarcode, useBarcodeScan } from '../../../foundation/scan/index.ts'
-import { emptyListAction } from '../../../foundation/shell/jobs.ts'
 import { withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 
@@ -126,7 +125,6 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
             retry={sales.retry}
             keyOf={(sale) => sale.id}
             empty="common.nothingFound"
-            emptyAction={emptyListAction('sell')}
           >
             {(sale) => (
               <ListRow
