@@ -258,7 +258,7 @@ function SupplierCodeCard({
         <PartyPicker
           kind="supplier"
           label="acc.supplierName"
-          nobodyButton={{ text: 'acc.noSupplier', help: 'items.noSupplier' }}
+          nobodyButton={{ text: 'acc.noSupplier', help: 'picker.walkIn' }}
           value={supplier}
           onChange={(party) => {
             setPickerHidden(!party && !code.party_id)
