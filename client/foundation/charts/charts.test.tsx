@@ -13,7 +13,7 @@ test.each([
   [150_000, '1.5L'],
   [10_000_000, '1Cr'],
   [25_000_000, '2.5Cr'],
-  [-2400, '− 2k'],
+  [-2400, '-2k'],
 ])('an axis writes %d as %s', (value, text) => expect(shortAmount(value)).toBe(text))
 
 test.each([
@@ -45,12 +45,12 @@ test('a bar chart draws a loss below the zero line, and no bar for a value of ze
     ['var(--accent)', '26'],
     ['var(--payable)', '56'],
   ])
-  expect(['500', '0', '− 500'].every((tick) => screen.getByText(tick))).toBe(true)
-  expect(screen.getByRole('img', { name: 'Mon: 300, Tue: − 120 · rent day, Wed: 0' })).toBeTruthy()
+  expect(['500', '0', '-500'].every((tick) => screen.getByText(tick))).toBe(true)
+  expect(screen.getByRole('img', { name: 'Mon: 300, Tue: -120 · rent day, Wed: 0' })).toBeTruthy()
 
-  fireEvent.click(screen.getByRole('button', { name: 'Tue: − 120 · rent day' }))
+  fireEvent.click(screen.getByRole('button', { name: 'Tue: -120 · rent day' }))
   expect(onTap).toHaveBeenCalledWith(days[1], 1)
-  expect(container.textContent).toContain('− 120 · rent day')
+  expect(container.textContent).toContain('-120 · rent day')
 })
 
 test('a chart of 40 years has a bar for every month', () => {
@@ -96,9 +96,9 @@ test('the axis of a line chart ends at round numbers above the highest and below
   const { container } = render(
     <LineChart labels={['Mon', 'Tue']} series={[{ label: 'Cash', color: 'red', values: [1234, -350] }]} />,
   )
-  expect(['2k', '500', '− 1k'].every((tick) => screen.getByText(tick))).toBe(true)
+  expect(['2k', '500', '-1k'].every((tick) => screen.getByText(tick))).toBe(true)
   fireEvent.click(container.querySelectorAll('.touch-pan-y')[1]!)
-  expect(container.textContent).toContain('− 350')
+  expect(container.textContent).toContain('-350')
 })
 
 test('a chart without data shows a message in the user’s language', () => {

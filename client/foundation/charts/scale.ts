@@ -1,5 +1,3 @@
-import { withSign } from '../../../contract/money.ts'
-
 /** The distance between the top of a chart and its plot, in pixels. The highest value on the axis needs this space. */
 export const plotTop = 6
 /** The height of a chart without its plot, in pixels: the space above and below the plot. */
@@ -7,15 +5,12 @@ export const plotMargins = 10
 
 /** Shortens an amount for an axis: 2k, 1.5L (lakh: 100,000), 2.5Cr (crore: 10 million). */
 export function shortAmount(value: number): string {
-  return withSign(value < 0, abbreviate(Math.abs(value)))
-}
-
-function abbreviate(amount: number): string {
-  const formatDividedBy = (divisor: number) => (amount / divisor).toFixed(amount % divisor === 0 ? 0 : 1)
-  if (amount >= 10_000_000) return `${formatDividedBy(10_000_000)}Cr`
-  if (amount >= 100_000) return `${formatDividedBy(100_000)}L`
-  if (amount >= 1000) return `${Math.round(amount / 1000)}k`
-  return `${Math.round(amount)}`
+  if (value < 0) return `-${shortAmount(-value)}`
+  const formatDividedBy = (divisor: number) => (value / divisor).toFixed(value % divisor === 0 ? 0 : 1)
+  if (value >= 10_000_000) return `${formatDividedBy(10_000_000)}Cr`
+  if (value >= 100_000) return `${formatDividedBy(100_000)}L`
+  if (value >= 1000) return `${Math.round(value / 1000)}k`
+  return `${Math.round(value)}`
 }
 
 /** Returns the round number at which an axis ends so that it includes `largest`. */

@@ -1,6 +1,5 @@
-import { withSign } from '../../../contract/money.ts'
 import type { CurrencySettings } from '../../../contract/users/users.ts'
-import { type Amount, formatWhole } from './numbers.ts'
+import { type Amount, formatSigned } from './numbers.ts'
 
 let currency: CurrencySettings = { symbol: 'Rs.', position: 'before', decimals: 0 }
 
@@ -25,23 +24,14 @@ const twoDecimalsFormat = new Intl.NumberFormat('en-US', {
 })
 const upToTwoDecimalsFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 
-/** Formats an amount: Rs. 45,000, or − Rs. 1,200. */
+/** Formats an amount: Rs. 45,000, or -Rs. 1,200. */
 export function formatMoney(amount: Amount): string {
   const number = Number(amount ?? '')
   if (amount == null || amount === '' || !Number.isFinite(number)) return withCurrency('0')
-  const text = withCurrency(
-    (currency.decimals === 2 ? twoDecimalsFormat : upToTwoDecimalsFormat).format(Math.abs(number)),
-  )
-  return withSign(number < 0, text)
+  const format = currency.decimals === 2 ? twoDecimalsFormat : upToTwoDecimalsFormat
+  return `${number < 0 ? '-' : ''}${withCurrency(format.format(Math.abs(number)))}`
 }
 
-/** Whether an amount is negative after rounding: −0.4 becomes 0, which has no sign. */
-export const isNegativeAfterRounding = (value: number) => value <= -0.5
-
-/** Formats a whole number for reports: 1,235, − 1,235, or a dash if it is missing. */
-export const formatReportNumber = (value: number | null | undefined) =>
-  value == null ? '—' : withSign(isNegativeAfterRounding(value), formatWhole(value))
-
-/** Formats an amount for a report, in whole rupees with the currency: Rs. 1,235, − Rs. 1,235. */
+/** Formats an amount for reports, in whole rupees: Rs. 1,235, Rs. -1,235, or a dash if it is missing. */
 export const formatReportMoney = (value: number | null | undefined) =>
-  value == null ? '—' : withSign(isNegativeAfterRounding(value), withCurrency(formatWhole(value)))
+  value == null ? '—' : withCurrency(formatSigned(value))

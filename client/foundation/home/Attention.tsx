@@ -21,8 +21,6 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { CardWithHelp, wholeCardLinkClass } from './CardWithHelp.tsx'
 import { HomeSectionHeading } from './HomeSectionHeading.tsx'
 
-const uncheckedUnitsPath = '/stock?verification=pending&verification=flagged'
-
 /** Lists what needs somebody's attention. Hidden if there is nothing. */
 export function Attention({ figures }: { figures: DashboardFigures }) {
   const mayManage = useIsOwnerOrManager()
@@ -30,7 +28,7 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
   const lendingPath = (khataFilter: string) => (mayManage ? '/audit/lending' : `/khata?f=${khataFilter}`)
   const rows = (
     [
-      ['pendingCheck', figures.pending_verification, uncheckedUnitsPath, IdCard],
+      ['pendingCheck', figures.pending_verification, '/stock', IdCard],
       ['openRepairs', figures.repairs_open, '/repairs', Wrench],
       ['instOverdue', figures.installments_overdue, '/installments?view=overdue', CalendarX],
       ['instToday', figures.installments_due_today, '/installments?view=today', CalendarClock],

@@ -4,8 +4,7 @@ import type { TrendSeries } from '../../../contract/reports/dashboard.ts'
 import { BarChart, LineChart } from '../charts/index.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { formatDayAndMonth, weekdayName } from '../format/dates.ts'
-import { formatReportMoney } from '../format/money.ts'
-import { Card, Text } from '../kit/index.ts'
+import { Card, MoneyAmount, Text } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { dayReportPath } from './glance.ts'
@@ -111,12 +110,9 @@ export function TrendCharts() {
   )
 }
 
-/** Shows a total in whole rupees, like the other figures on this page. */
 const Total = ({ label, amount }: { label: TextValue; amount: number | null }) => (
   <div>
     <Text text={label} size="sm" tone="muted" />
-    <span dir="ltr" className={`number font-semibold ${(amount ?? 0) < 0 ? 'text-payable' : ''}`}>
-      {formatReportMoney(amount)}
-    </span>
+    <MoneyAmount signed value={amount} tone={(amount ?? 0) < 0 ? 'auto' : 'ink'} />
   </div>
 )

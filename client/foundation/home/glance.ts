@@ -10,14 +10,13 @@ import {
   Undo2,
   Wallet,
 } from 'lucide-react'
-import { withSign } from '../../../contract/money.ts'
 import type { DashboardFigures } from '../../../contract/reports/dashboard.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useDashboardQuery, useDayReportQuery, useStockStatusQuery } from '../connection/reads.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
-import { formatReportNumber, formatWhole } from '../format/index.ts'
+import { formatSigned, formatWhole } from '../format/index.ts'
 import type { Tone } from '../kit/index.ts'
 import { withPeriod } from '../periodFromUrl.ts'
 import { type DateRange, presetOfRange, rangeQuery } from '../periods.tsx'
@@ -43,7 +42,7 @@ export interface KeyFigure {
 
 /** Formats a figure. Shows "—" while it is loading, so that nobody reads it as zero. */
 export const glanceFigure = ({ figure, negative, isCount }: KeyFigure) =>
-  figure == null ? '—' : withSign(Boolean(negative), isCount ? `${figure}` : formatWhole(figure))
+  figure == null ? '—' : `${negative ? '−' : ''}${isCount ? figure : formatWhole(figure)}`
 
 export const dayReportPath = (range: DateRange) => withPeriod('/hisaab', range)
 
@@ -88,9 +87,8 @@ export function useGlance(range: DateRange) {
   const tradeLines = useTradeLines()
   const { dashboard, day: dayReport, overview, stockStatus, failed: failedRequest } = useGlanceReports(range)
 
-  // Use a non-breaking space, so that a minus and its number stay on the same line.
   const formatLabelledAmount = (label: TextKey, amount = 0) =>
-    fillIn(`${pick(label)} {{n}}`, { n: formatReportNumber(amount).replace(' ', '\u00a0') })
+    fillIn(`${pick(label)} {{n}}`, { n: formatSigned(amount) })
   const signedFigure = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })
   const isLoss = (dayReport?.profit ?? 0) < 0
   const stockValue = stockWorth(dashboard)
@@ -197,7 +195,7 @@ export function useGlance(range: DateRange) {
       help: 'counter.glance.expenses',
       icon: ReceiptText,
       tone: 'expense',
-      to: withPeriod('/expenses', range),
+      to: '/expenses',
       ...signedFigure(dayReport?.expenses),
     },
   ]

@@ -43,7 +43,7 @@ test.each(['classic', 'tiles', 'simple', 'bold'] as const)(
     expect(within(screen.getByTestId('glance')).getAllByTestId(/^glance-/)).toHaveLength(9)
     for (const [id, figure] of [
       ['sales', '144,190'],
-      ['inHand', '− 2,500'],
+      ['inHand', '−2,500'],
       ['inStock', '1250'],
     ] as const)
       expect(glance(id).textContent).toContain(figure)
@@ -108,23 +108,18 @@ test('a salesman sees today’s figures without profit, and no data for owners i
   await openScreen(home, 'salesman')
   for (const id of ['home-big-reports', 'glance-profit', 'trend-profit'])
     expect(screen.queryByTestId(id)).toBeNull()
-  // The cash and bank amounts that add up to the − 2,500 of the card before.
-  expect(glance('cashBank').textContent).toMatch(/− 2,000Bank \/ online today: −\s500$/)
+  // The cash and bank amounts that add up to the −2,500 of the card before.
+  expect(glance('cashBank').textContent).toMatch(/−2,000Bank \/ online today: -500$/)
   expect(leadsTo(/See all/)).toBe(`/hisaab?from=${localDate()}&to=${localDate()}`)
   expect(leadsTo(/late returning/)).toBe('/khata?f=get')
   expect(JSON.stringify(requests)).not.toMatch(/shop-audit|security|staff-access/)
 })
 
-test('the totals above the charts round half a rupee like all other figures', async () => {
-  const totals = { sales: 0, purchases: 0, profit: -1_200, to_get: 6_999.5, to_give: 0 }
-  mockServer({
-    'GET /reports/dashboard': aRecord(DashboardFigures, { receivable: 6_999.5 }),
-    'GET /reports/trends': aRecord(TrendSeries, { show_cost: true, totals }),
-  })
-  const text = (await openScreen(home)).container.textContent
-  expect(text).toContain('7,000')
-  expect(text).toContain('− Rs. 1,200')
-  expect(text).not.toContain('6,999.5')
+test('the total above the profit chart shows a loss with its minus, in the colour for money to pay', async () => {
+  const totals = { sales: 0, purchases: 0, profit: -1_200, to_get: 0, to_give: 0 }
+  mockServer({ ...answers, 'GET /reports/trends': aRecord(TrendSeries, { show_cost: true, totals }) })
+  await openScreen(home)
+  expect(screen.getByText('− Rs. 1,200').className).toContain('text-payable')
 })
 
 test('the search on the home screen opens the stock with the search text', async () => {

@@ -20,10 +20,12 @@ interface Props {
 
 export function MoneyAmount({ value, tone = 'auto', size = 'md', signed: showsMinus = false }: Props) {
   const amount = toNumber(value)
+  const hasMinus = amount < 0 && (showsMinus || tone !== 'auto')
   const colour = { ink: 'text-ink', muted: 'text-muted', auto: balanceTone(amount) }[tone]
   return (
     <span dir="ltr" className={`number font-semibold whitespace-nowrap ${sizes[size]} ${colour}`}>
-      {formatMoney(showsMinus || tone !== 'auto' ? amount : Math.abs(amount))}
+      {hasMinus && '− '}
+      {formatMoney(Math.abs(amount))}
     </span>
   )
 }

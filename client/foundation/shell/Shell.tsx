@@ -76,7 +76,6 @@ const widePaths = [
   '/balances',
   '/hisaab',
   '/reports',
-  '/overview',
   '/audit',
   '/sales',
   '/purchases',

@@ -110,7 +110,7 @@ test.each(['owner', 'salesman'] as const)(
       '/invoices?kind=sale&from=2024-05-01&to=2024-05-31',
       '/expenses?from=2024-05-01&to=2024-05-31',
     ])
-    expect(/Loss.*− Rs\. 20,000/.test(pageText())).toBe(role === 'owner')
+    expect(/Loss.*Rs\. -20,000/.test(pageText())).toBe(role === 'owner')
     expect(pageText()).toContain('30-03-2024')
     expect(pageText().includes('Last week')).toBe(role === 'owner')
     expect(screen.queryByTestId('audit-attention')).toBeNull()

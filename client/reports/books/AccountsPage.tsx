@@ -18,7 +18,7 @@ import { bankKinds } from '../../../contract/money/books.ts'
 import { sumOf } from '../../../contract/money.ts'
 import { managerRoles } from '../../../contract/users/roles.ts'
 import { useCashAccountsQuery, useDashboardQuery } from '../../foundation/connection/reads.ts'
-import { formatReportMoney } from '../../foundation/format/index.ts'
+import { formatWithMinus, withCurrency } from '../../foundation/format/index.ts'
 import {
   CardList,
   Figure,
@@ -126,7 +126,7 @@ function MoneyFigures() {
             label={label}
             icon={<Icon size={16} />}
             tone={tone}
-            value={amount === undefined ? undefined : formatReportMoney(amount)}
+            value={amount === undefined ? undefined : withCurrency(formatWithMinus(amount))}
             onClick={() => navigate(to)}
           />
         ))}

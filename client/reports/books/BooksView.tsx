@@ -4,7 +4,7 @@ import { Link } from 'react-router'
 import type { Day } from '../../../contract/days.ts'
 import type { BookLine } from '../../../contract/reports/books.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { clampRange, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
+import { clampRange, formatWithMinus, withCurrency } from '../../foundation/format/index.ts'
 import {
   CardList,
   Column,
@@ -102,18 +102,18 @@ function AccountGroup({ title, lines, total }: GroupProps) {
                 <Text text={withValues('books.people', { n: line.count ?? 0 })} size="sm" tone="muted" />
               </span>
               <DirChevron className="me-auto text-muted" />
-              <InlineNumber className="font-semibold">{line.amount}</InlineNumber>
+              <InlineNumber className="font-semibold">{formatWithMinus(line.amount)}</InlineNumber>
             </Link>
           ) : (
             <FigureRow
               key={line.key}
               label={accountLabel(line)}
               help={line.key === 'profit' ? 'books.profit' : undefined}
-              figure={formatReportNumber(line.amount)}
+              figure={formatWithMinus(line.amount)}
             />
           ),
         )}
-        <FigureRow isTotal label="books.total" figure={formatReportMoney(total)} />
+        <FigureRow isTotal label="books.total" figure={withCurrency(formatWithMinus(total))} />
       </CardList>
     </Section>
   )
@@ -146,14 +146,14 @@ function TrialBalanceView({ day }: { day: Day }) {
             className={`-outline-offset-2 hover:bg-ground ${trialRowClass}`}
           >
             <Text text={accountLabel(row)} className="break-words" />
-            {renderAmount(row.debit ? formatReportNumber(row.debit) : '')}
-            {renderAmount(row.credit ? formatReportNumber(row.credit) : '')}
+            {renderAmount(row.debit ? formatWithMinus(row.debit) : '')}
+            {renderAmount(row.credit ? formatWithMinus(row.credit) : '')}
           </Link>
         ))}
         <div className={`bg-ground font-extrabold ${trialRowClass}`}>
           <Text text="books.total" bold />
-          {renderAmount(formatReportNumber(data.debit))}
-          {renderAmount(formatReportNumber(data.credit))}
+          {renderAmount(formatWithMinus(data.debit))}
+          {renderAmount(formatWithMinus(data.credit))}
         </div>
       </CardList>
       <BalanceCheck isBalanced={data.balanced} />

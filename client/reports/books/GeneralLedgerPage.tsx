@@ -5,7 +5,7 @@ import type { LedgerRow } from '../../../contract/reports/books.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatDate, formatReportMoney, formatWhole } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole, formatWithMinus, withCurrency } from '../../foundation/format/index.ts'
 import {
   Badge,
   Button,
@@ -81,7 +81,7 @@ function ChartOfAccounts({ onChoose }: { onChoose: (key: string) => void }) {
                     wrap
                     // The two accounts for all khatas always have their built-in names.
                     title={pick(accountLabel(isPartyAccount(key) ? { key } : { key, ...account }))}
-                    right={<RowFigure>{balance}</RowFigure>}
+                    right={<RowFigure>{formatWithMinus(balance)}</RowFigure>}
                     onClick={() => onChoose(key)}
                   />
                 ))}
@@ -160,7 +160,11 @@ function AccountLedger({ account, range, onRangeChange, onLeave }: LedgerProps) 
         <>
           <Figures>
             {(['opening', 'debit', 'credit', 'closing'] as const).map((field) => (
-              <Figure key={field} label={`gl.${field}`} value={formatReportMoney(ledgerPage[field])} />
+              <Figure
+                key={field}
+                label={`gl.${field}`}
+                value={withCurrency(formatWithMinus(ledgerPage[field]))}
+              />
             ))}
           </Figures>
           {ledgerPage.truncated && <Notice title="gl.tooMany" />}
@@ -224,9 +228,9 @@ function LedgerEntryRow({ row }: { row: LedgerRow }) {
         <span className={`flex flex-col items-end ${row.reversed ? 'text-muted' : ''}`}>
           <span>
             <span className={`text-muted ${cls('sm')}`}>{pick(row.debit ? 'gl.debit' : 'gl.credit')}</span>{' '}
-            <RowFigure>{row.debit || row.credit}</RowFigure>
+            <RowFigure>{formatWithMinus(row.debit || row.credit)}</RowFigure>
           </span>
-          <InlineNumber className="text-xs text-muted">{row.balance}</InlineNumber>
+          <InlineNumber className="text-xs text-muted">{formatWithMinus(row.balance)}</InlineNumber>
         </span>
       }
     />

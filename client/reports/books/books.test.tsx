@@ -13,7 +13,7 @@ test('a balance sheet that doesn’t balance shows a warning and the server’s 
   })
   await openScreen(<BooksView />)
   expect(screen.getByText('Not balanced — please tell support')).toBeTruthy()
-  expect(screen.getByText('− Rs. 1,250')).toBeTruthy()
+  expect(screen.getByText('Rs. − 1,250')).toBeTruthy()
 })
 
 test('"Show more" loads 100 more ledger entries, and another period starts with 100 again', async () => {

@@ -3,12 +3,7 @@ import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { useDayReportQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import {
-  formatReportMoney,
-  formatReportNumber,
-  formatWhole,
-  withCurrency,
-} from '../../foundation/format/index.ts'
+import { formatWhole, formatWithMinus, withCurrency } from '../../foundation/format/index.ts'
 import {
   Column,
   Columns,
@@ -100,7 +95,7 @@ const CashCard = ({ report }: { report: DayReport }) => (
     <div>
       <Heading text="counter.netCash" help="inHand" />
       <ShrinkToFitNumber className={`text-4xl ${report.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
-        {formatReportMoney(report.cash_net)}
+        {`${report.cash_net < 0 ? '− ' : ''}${withCurrency(formatWhole(report.cash_net))}`}
       </ShrinkToFitNumber>
     </div>
     <MoneyFlowBox direction="in" total={report.money_in} reasons={report.came_in} />
@@ -140,7 +135,7 @@ function FigureTiles({ report }: { report: DayReport }) {
       <DayTile
         label="counter.expenses"
         help="counter.glance.expenses"
-        figure={formatReportNumber(report.expenses)}
+        figure={formatWithMinus(report.expenses)}
         figureClass="text-payable"
       />
       {(report.returns_refunded > 0 || report.returns_kept > 0) && (
@@ -163,7 +158,7 @@ function FigureTiles({ report }: { report: DayReport }) {
         <DayTile
           label="counter.profit"
           help="counter.glance.profit"
-          figure={formatReportNumber(report.profit)}
+          figure={formatWithMinus(report.profit)}
           tileClass={darkCardClass}
         />
       )}

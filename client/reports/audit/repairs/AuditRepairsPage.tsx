@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router'
 import type { AuditRepairs } from '../../../../contract/reports/audit-repairs.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
+import { formatDate, formatWhole, formatWithMinus } from '../../../foundation/format/index.ts'
 import {
   CardList,
   Column,
@@ -24,7 +24,6 @@ import {
   AuditPanel,
   bucketLabel,
   formatReportMoney,
-  formatReportNumber,
   InlineNumber,
   LabelledNumber,
   NumberWithNoun,
@@ -100,7 +99,7 @@ function RepairFigures({ counts, money }: AuditRepairs) {
               key={field}
               label={`audit.repairs.${textKeySuffix}`}
               help={`audit.repairs.${textKeySuffix}`}
-              value={field === 'profit' ? formatReportNumber(money.profit) : formatWhole(money[field])}
+              value={field === 'profit' ? formatWithMinus(money.profit) : formatWhole(money[field])}
               {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
             />
           ))}

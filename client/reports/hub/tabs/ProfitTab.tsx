@@ -1,7 +1,7 @@
 import type { ProfitLoss } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
-import { formatReportNumber, formatWhole, withCurrency } from '../../../foundation/format/index.ts'
+import { formatWhole, formatWithMinus, withCurrency } from '../../../foundation/format/index.ts'
 import { CardList, Column, Columns, Figure, LoadState, Section, Text } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { nameOf } from '../../../foundation/text/translator.ts'
@@ -11,8 +11,8 @@ import { downloads, exportButtonProps } from '../downloads.ts'
 const netResultLabel = (netProfit: number) => (netProfit < 0 ? 'counter.netLoss' : 'counter.netProfit')
 
 /** Formats an amount with a plus or minus sign. An amount that is rounded to 0 gets no sign. */
-const formatSigned = (amount: number) =>
-  amount >= 0.5 ? `+ ${formatWhole(amount)}` : formatReportNumber(amount)
+const formatWithSign = (amount: number) =>
+  amount >= 0.5 ? `+ ${formatWhole(amount)}` : formatWithMinus(amount)
 
 export function ProfitTab({ range }: { range: DateRange }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/profit-loss?${rangeQuery(range)}`)
@@ -96,7 +96,7 @@ function ProfitStatement({ profitLoss }: { profitLoss: ProfitLoss }) {
               isMuted
               label="counter.discounts"
               help="report.discounts"
-              figure={formatSigned(-discounts)}
+              figure={formatWithSign(-discounts)}
             />
           )}
           {sales_returns !== 0 && (
@@ -104,7 +104,7 @@ function ProfitStatement({ profitLoss }: { profitLoss: ProfitLoss }) {
               isMuted
               label="counter.salesReturns"
               help="report.salesReturns"
-              figure={formatSigned(-sales_returns)}
+              figure={formatWithSign(-sales_returns)}
             />
           )}
         </>
@@ -112,32 +112,36 @@ function ProfitStatement({ profitLoss }: { profitLoss: ProfitLoss }) {
       <FigureRow
         label="counter.netSales"
         help="report.netSales"
-        figure={formatReportNumber(profitLoss.net_sales)}
+        figure={formatWithMinus(profitLoss.net_sales)}
       />
-      <FigureRow isMuted label="counter.cogs" help="report.cogs" figure={formatSigned(-cogs)} />
+      <FigureRow isMuted label="counter.cogs" help="report.cogs" figure={formatWithSign(-cogs)} />
       <FigureRow
         isTotal
         label="counter.grossProfit"
         help="report.grossProfit"
-        figure={formatReportNumber(gross_profit)}
+        figure={formatWithMinus(gross_profit)}
       />
       {Object.entries(profitLoss.expenses).map(([key, amount]) => (
         <FigureRow
           key={key}
           isMuted
           label={nameOf(categories?.find((category) => category.key === key) ?? { name: key })}
-          figure={formatSigned(-amount)}
+          figure={formatWithSign(-amount)}
         />
       ))}
       {profitLoss.total_expenses !== 0 && (
         <FigureRow
           label="counter.operatingProfit"
           help="report.operatingProfit"
-          figure={formatReportNumber(operating_profit)}
+          figure={formatWithMinus(operating_profit)}
         />
       )}
       {otherIncome !== 0 && (
-        <FigureRow label="counter.otherIncome" help="report.otherIncome" figure={formatSigned(otherIncome)} />
+        <FigureRow
+          label="counter.otherIncome"
+          help="report.otherIncome"
+          figure={formatWithSign(otherIncome)}
+        />
       )}
       <FigureRow
         isTotal
