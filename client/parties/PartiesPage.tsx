@@ -2,7 +2,7 @@ import { UserPlus } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Party, PartyFilter } from '../../contract/parties.ts'
-import { arePartiesLoaded, usePartiesQuery } from '../foundation/connection/reads.ts'
+import { usePartiesQuery } from '../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { RowActions } from '../foundation/corrections/index.ts'
@@ -19,7 +19,6 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
-import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import type { TextKey } from '../texts/index.ts'
 import { newPartyFromSearch } from './newParty.ts'
 import { PartyForm } from './PartyForm.tsx'
@@ -45,12 +44,6 @@ export function PartiesPage() {
   const [isAdding, setAdding] = useState(false)
   const q = useDebouncedText(search)
   const partiesQuery = usePartiesQuery({ ...partyFilters[filter].query, q })
-  const openOnlyMatch = useOnlyMatch({
-    search,
-    rows: partiesQuery.data,
-    isUpToDate: q === search && arePartiesLoaded(partiesQuery),
-    onChoose: ({ id }) => navigate(`/parties/${id}`),
-  })
   const mayDelete = useIsOwnerOrManager()
   const { mutateAsync: deleteParty } = useShopMutation('DELETE', (id: string) => `/api/v1/parties/${id}`, {
     body: () => undefined,
@@ -77,7 +70,6 @@ export function PartiesPage() {
             onChange={setSearch}
             placeholder="party.searchPlaceholder"
             help="common.search"
-            onChooseMatch={openOnlyMatch}
           />
           <WithHelp help={`party.filter.${filter}`}>
             <SegmentedChoice

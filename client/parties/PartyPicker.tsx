@@ -1,7 +1,7 @@
 import { UserPlus } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
-import { arePartiesLoaded, usePartiesQuery } from '../foundation/connection/reads.ts'
+import { usePartiesQuery } from '../foundation/connection/reads.ts'
 import { useDebouncedText } from '../foundation/debouncedText.ts'
 import {
   BottomSheet,
@@ -18,7 +18,6 @@ import {
   Text,
   WithHelp,
 } from '../foundation/kit/index.ts'
-import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { useAnnouncement } from '../foundation/text/screenReader.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
@@ -111,13 +110,6 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
   const kindParamName = q && kind !== 'technician' ? 'first' : 'kind'
   const partiesQuery = usePartiesQuery({ q, ...(kind && { [kindParamName]: kind }) })
   const { data: parties, error, refetch } = partiesQuery
-  // Let the Enter key choose the only match. Otherwise it would submit the form that contains this search.
-  const chooseOnlyMatch = useOnlyMatch({
-    search,
-    rows: parties,
-    isUpToDate: q === search && arePartiesLoaded(partiesQuery),
-    onChoose: onChange,
-  })
   const [rowCountForSearch, setRowCountForSearch] = useState({ q, rows: rowsPerPage })
   const visibleCount = rowCountForSearch.q === q ? rowCountForSearch.rows : rowsPerPage
   return (
@@ -131,7 +123,6 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
               onChange={onSearch}
               placeholder="party.searchPlaceholder"
               labelId={labelId}
-              onChooseMatch={chooseOnlyMatch}
             />
           </div>
           <SquareButton icon={<UserPlus size={20} />} text="party.new" onClick={() => setAdding(true)} />

@@ -26,7 +26,6 @@ import {
   VirtualRows,
   WithHelp,
 } from '../foundation/kit/index.ts'
-import { useOnlyMatch } from '../foundation/onlyMatch.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery, useCurrentPeriodState } from '../foundation/periods.tsx'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { isChangeable, LtrText, PromisedDay, RepairStatusChip, WholeNumber } from './record.tsx'
@@ -42,13 +41,7 @@ export function RepairsPage() {
   const [showsOnlyOpen, setShowsOnlyOpen] = useHistoryState('open', true)
   const [search, setSearch] = useHistoryState('q', '')
   const q = useDebouncedText(search.trim())
-  const { rows, isUpToDate, ...listProps } = useRepairs(showsOnlyOpen, q)
-  const openSingleMatch = useOnlyMatch({
-    search,
-    rows,
-    isUpToDate: isUpToDate && q === search.trim(),
-    onChoose: ({ id }) => navigate(`/repairs/${id}`),
-  })
+  const { rows, ...listProps } = useRepairs(showsOnlyOpen, q)
   const openNewRepair = () => navigate('/repairs/new')
   return (
     <div className="space-y-4">
@@ -109,7 +102,6 @@ export function RepairsPage() {
             onChange={setSearch}
             placeholder="repair.searchPlaceholder"
             help="common.search"
-            onChooseMatch={openSingleMatch}
           />
           <VirtualRows
             {...listProps}
@@ -132,12 +124,7 @@ function useRepairs(open_only: boolean, q: string) {
   const openRepairs = useShopQuery(open_only ? path : null, queryOptions)
   const allRepairs = usePaginatedList(open_only ? null : path, queryOptions)
   return open_only
-    ? {
-        rows: openRepairs.data,
-        error: openRepairs.error,
-        retry: openRepairs.refetch,
-        isUpToDate: !openRepairs.isPlaceholderData,
-      }
+    ? { rows: openRepairs.data, error: openRepairs.error, retry: openRepairs.refetch }
     : allRepairs
 }
 
@@ -183,7 +170,7 @@ const repairReports = [
   { text: 'rwho.labsReport', path: '/api/v1/repairs/labs/report', file: 'repair-labs' },
 ] as const
 
-/** The reports about repairs. On a phone this card is closed at first, to leave room for the first repair. */
+/** The reports about repairs. */
 function RepairReportsCard() {
   const [period, setPeriod] = useCurrentPeriodState(useState(() => rangeOfPreset('month')))
   return (
@@ -199,7 +186,7 @@ function RepairReportsCard() {
               compact
               formats={['pdf', 'xlsx']}
               path={`${path}?${rangeQuery(period)}`}
-              name={file}
+              name={`${file}-${period.from}-${period.to}`}
             />
           </LabelledByContext>
         </div>

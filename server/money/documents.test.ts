@@ -41,7 +41,6 @@ test('printed pages and CSV files escape HTML and formulas in user input', async
   expect(ledger).toContain('2 × 450 · Charger')
 
   const csv = await owner.get(`/exports/parties/${party}/statement?format=csv`)
-  expect(csv.headers['content-disposition']).toMatch(/^attachment; filename="khata[\w.-]+\.csv"$/)
   expect(csv.body).toContain("'=1+1")
   expect(csv.body).toMatch(/,300\.5,499\.5\r\nTotal,,,800,300\.5,499\.5\r\n$/)
   const workbook = await owner.get('/exports/khata?format=xlsx&lang=ur')

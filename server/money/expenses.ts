@@ -271,7 +271,6 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'G
     summaryText.ur += ` سیلز ٹیکس کے ${formatSum(taxPayments)} حکومت کو جمع کرائے گئے۔`
   }
   return exportReport(paper, {
-    file: 'expenses',
     title: { en: 'Expenses', ur: 'خرچے' },
     period: query,
     content: [

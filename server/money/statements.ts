@@ -76,7 +76,6 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
     paper.formatPaisa(sumOf(parties, (party) => getAmount(party) ?? 0)),
   )
   return exportReport(paper, {
-    file: 'udhaar-khata',
     title: { en: 'Udhaar khata', ur: 'ادھار کھاتہ' },
     period: { as_of: asker.day },
     content: [
@@ -174,7 +173,6 @@ async function exportStatement(
   const party = await readKhata(tx, asker.shop, id)
   const rows = await addKhataPaymentNotes(tx, asker.shop, await listKhata(tx, asker, id))
   return exportReport(paper, {
-    file: `khata-${party.name}`,
     title: { en: 'Khata', ur: 'کھاتہ' },
     period: { date_from: rows[0]?.day, date_to: asker.day },
     about: [await describeAmanat(tx, paper, id)],

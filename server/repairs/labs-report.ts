@@ -24,7 +24,6 @@ async function exportLabs(tx: Transaction, asker: Asker, query: RequestTo<'GET /
   const trips = (await listTrips(tx, asker, query)).reverse()
   const owedText = paper.formatPaisa(sumOf(labs, (lab) => Math.max(0, -toPaisa(lab.balance))))
   return exportReport(paper, {
-    file: 'repair-labs',
     title: { en: 'Outside labs', ur: 'باہر کی لیبز' },
     period: query,
     ...(query.lab_id &&

@@ -1002,8 +1002,6 @@ test('slip, sticker and reports show the data of a repair, and escape HTML in ty
   ] as const) {
     expect(String((await owner.get(path)).body), path).toMatch(says)
     expect((await owner.get(`${path}&lang=ur`)).status).toBe(200)
-    if (path.includes('report'))
-      expect((await owner.get(`${path}&format=xlsx`)).headers['content-disposition']).toContain('.xlsx')
   }
 })
 

@@ -100,7 +100,6 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
   const totalFigure = (en: string, ur: string, amountOf: (row: RepairReportRow) => Paisa) =>
     figure('money', en, ur, sumOf(billedRepairs, amountOf))
   return exportReport(paper, {
-    file: 'repairs',
     title: { en: 'Shop repairs', ur: 'دکان کی مرمت' },
     secret: true,
     period: query,

@@ -7,7 +7,7 @@ import { aParty } from '../../testing/records.ts'
 import { mockServer, refusal, signIn } from '../../testing/server.ts'
 import { setOnline } from './online.ts'
 import { queryCache } from './queryCache.ts'
-import { arePartiesLoaded, usePartiesQuery } from './reads.ts'
+import { usePartiesQuery } from './reads.ts'
 
 const asif = aParty({ name: 'M. Asif Ali', city: 'Multan', name_ur: 'آصف', phone: '0300-1234567' })
 const nadeem = aParty({ id: 'nadeem', name: 'Nadeem Traders', phone: null, kinds: ['supplier'] })
@@ -33,7 +33,6 @@ test.each<{ asked: PartyFilter; found: Party[] }>([
   const { result } = renderHook(() => usePartiesQuery(asked), { wrapper })
   expect(result.current.data).toEqual(found)
   // Cached parties count as loaded. Otherwise Enter would wait for the connection.
-  expect(arePartiesLoaded(result.current)).toBe(true)
 })
 
 test('parties found offline stay visible while the request to the server fails and is retried', async () => {

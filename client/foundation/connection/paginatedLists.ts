@@ -52,7 +52,7 @@ export function usePaginatedList<Path extends string>(
       ? // After an error, load the whole list again, because its last row may have been deleted.
         { load: error ? refetch : fetchNextPage, isBusy: fetchStatus !== 'idle', error }
       : undefined
-  return { rows, error, retry: refetch, nextPage, isUpToDate: !isPlaceholderData }
+  return { rows, error, retry: refetch, nextPage }
 }
 
 const idOf = (row: AnyRow) => ('id' in row ? row.id : row.entry_id)

@@ -64,12 +64,6 @@ export function usePartiesQuery(filters: PartyFilter | null = {}) {
     ? ({ ...query, data: cachedParties, isPlaceholderData: true, error: null } as unknown as typeof query)
     : query
 }
-/**
- * Returns false while the old list is still shown because a new search is loading. Offline, no answer will come, so this returns
- * true.
- */
-export const arePartiesLoaded = ({ isPlaceholderData, fetchStatus }: ReturnType<typeof usePartiesQuery>) =>
-  !isPlaceholderData || fetchStatus === 'paused'
 export const usePartyQuery = (id?: string | null, options = {}) =>
   useShopQuery(id ? `/api/v1/parties/${id}` : null, {
     readPlaceholder: () => findCachedParties()?.find((party) => party.id === id),

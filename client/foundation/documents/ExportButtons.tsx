@@ -1,14 +1,12 @@
 import { FileSpreadsheet, FileText, type LucideIcon, Printer, Sheet } from 'lucide-react'
 import { useState } from 'react'
 import type { DocumentFormat } from '../../../contract/documents.ts'
-import type { FilePath } from '../../../contract/paths.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { BottomSheet } from '../kit/index.ts'
-import { stripInvisibleMarks } from '../text/invisibleMarks.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DocLanguageToggle } from './DocLanguageToggle.tsx'
 import { DocumentButton } from './DocumentButton.tsx'
-import { type DocumentFile, type DocumentRequest, fetchDocumentFile, fileNameWithPeriod } from './files.ts'
+import { type DocumentFile, type DocumentRequest, fetchDocumentFile } from './files.ts'
 import { withDocumentLanguage, withQuery } from './language.ts'
 import { makeDocumentPdf } from './pdf.ts'
 import { downloadFile, printDocument } from './print.ts'
@@ -24,15 +22,9 @@ interface Props extends DocumentRequest {
 }
 
 /** The buttons to save, share or print a list or report. */
-export function ExportButtons({
-  path,
-  formats = ['pdf', 'xlsx', 'csv'],
-  compact = false,
-  ...request
-}: Props) {
-  const baseFileName = fileNameWithPeriod({ path, ...request })
+export function ExportButtons({ path, formats = ['pdf', 'xlsx', 'csv'], compact = false, name }: Props) {
   const [mode, setMode] = useState<Mode | null>(null)
-  const share = useDocumentShare(baseFileName)
+  const share = useDocumentShare(name)
   const openSheet = (newMode: Mode) => {
     share.reset()
     setMode(newMode)
@@ -41,17 +33,17 @@ export function ExportButtons({
   const exportPath = (format: Format) => withDocumentLanguage(withQuery(path, `format=${format}`))
   const exportAs = (format: Format) => {
     const formatPath = exportPath(format)
-    const fileName = `${baseFileName}.${format}`
+    const fileName = `${name}.${format}`
     const runExport = (createFile: () => Promise<DocumentFile>, fallback: () => Promise<unknown>) =>
       share.run(format, mode ?? 'download', createFile, fallback)
     if (format === 'pdf')
       runExport(
-        () => makeDocumentPdf(formatPath, baseFileName),
+        () => makeDocumentPdf(formatPath, name),
         () => printDocument(formatPath),
       )
     else
       runExport(
-        () => fetchSpreadsheet(formatPath, fileName),
+        () => fetchDocumentFile(formatPath, fileName),
         () => downloadFile(formatPath, fileName),
       )
   }
@@ -102,12 +94,6 @@ export function ExportButtons({
     </div>
   )
 }
-
-/** Fetches a workbook or CSV file. It is named like the PDF, and not as the server names it. */
-const fetchSpreadsheet = async (path: FilePath, fileName: string): Promise<DocumentFile> => ({
-  ...(await fetchDocumentFile(path, fileName)),
-  name: stripInvisibleMarks(fileName),
-})
 
 const formatChoices: { format: Format; icon: LucideIcon; tone: string; title: TextKey; hint: TextKey }[] = [
   {

@@ -78,18 +78,15 @@ test('a download has the server’s file name or a default name, and a refused d
 })
 
 test.each([
-  { query: '', file: 'expenses' },
-  { query: '?date_from=2026-12-01&date_to=2026-12-20', file: 'expenses-2026-12-01-to-2026-12-20' },
-  { query: '?date_from=2026-12-20&date_to=2026-12-20', file: 'expenses-2026-12-20' },
-  { query: '?date_from=2026-12-01', file: 'expenses-from-2026-12-01' },
-  { query: '?date_to=2026-12-20', file: 'expenses-to-2026-12-20' },
+  ['/api/v1/files/named', 'day-2026.xlsx'],
+  ['/api/v1/files/unnamed', 'expenses.xlsx'],
 ] as const)(
-  'a list with the query "$query" is saved as $file, whatever file name the server sends',
-  async ({ query, file }) => {
-    render(<ExportButtons path={`/api/v1/files/named${query}`} name="expenses" />)
+  'the list %s is saved as %s: the screen names it only if the server sends no name',
+  async (path, file) => {
+    render(<ExportButtons path={path} name="expenses" />)
     fireEvent.click(screen.getByRole('button', { name: 'Download' }))
     fireEvent.click(screen.getByText('Excel'))
-    await vi.waitFor(() => expect(onFileSaved).toHaveBeenCalledWith(`${file}.xlsx`))
+    await vi.waitFor(() => expect(onFileSaved).toHaveBeenCalledWith(file))
   },
 )
 
@@ -119,20 +116,15 @@ function shareWorkbook() {
 test('a file that is ready too late to share is shared by another tap, without creating it again', async () => {
   const shared = vi.fn<(content: ShareData) => Promise<void>>()
   shared.mockRejectedValueOnce(new DOMException('no fresh tap', 'NotAllowedError'))
+  // The user closes the share menu without a choice.
   shared.mockRejectedValueOnce(new DOMException('closed', 'AbortError'))
-  shared.mockResolvedValueOnce()
   vi.stubGlobal('navigator', { ...navigator, canShare: () => true, share: shared })
   shareWorkbook()
 
   const readyToShareText = 'File ready — tap to share'
   fireEvent.click(await screen.findByText(readyToShareText))
-  // The user closed the share menu without a choice, so the file is still ready.
-  await act(async () => {})
-  fireEvent.click(screen.getByText(readyToShareText))
   await vi.waitFor(() => expect(screen.queryByText(readyToShareText)).toBeNull())
-  expect(shared.mock.calls.map(([{ files }]) => files?.[0]?.name)).toEqual(
-    Array(3).fill('hisaab-from-2026-01-01.xlsx'),
-  )
+  expect(shared.mock.calls.map(([{ files }]) => files?.[0]?.name)).toEqual(Array(2).fill('hisaab.xlsx'))
   expect(onRequest.mock.calls).toEqual([
     ['/api/v1/exports/expenses?date_from=2026-01-01&format=xlsx&lang=en', undefined],
   ])
@@ -143,7 +135,7 @@ const downloadedInsteadText = 'This device cannot share files, so it was downloa
 test('a browser that can’t share files downloads them and says so', async () => {
   shareWorkbook()
   expect(await screen.findByText(downloadedInsteadText)).toBeTruthy()
-  expect(onFileSaved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
+  expect(onFileSaved).toHaveBeenCalledWith('hisaab.xlsx')
 })
 
 test('a PDF request without an answer fails after a minute and can be repeated', async () => {
@@ -189,7 +181,7 @@ test('a file that the browser refuses to share even after another tap is downloa
   fireEvent.click(await screen.findByText('File ready — tap to share'))
   expect(await screen.findByText(downloadedInsteadText)).toBeTruthy()
   expect(screen.queryByText('File ready — tap to share')).toBeNull()
-  expect(onFileSaved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
+  expect(onFileSaved).toHaveBeenCalledWith('hisaab.xlsx')
 })
 
 test('the Android app prints in the phone’s browser, and saves downloads in the Documents folder', async () => {

@@ -11,16 +11,6 @@ export interface DocumentRequest {
   name: string
 }
 
-/** Adds the period to the file name: `hisaab` becomes `hisaab-2026-12-01-to-2026-12-20`. */
-export function fileNameWithPeriod({ path, name }: DocumentRequest): string {
-  const params = new URLSearchParams(path.split('?')[1])
-  const from = params.get('date_from')
-  const to = params.get('date_to')
-  if (from && to) return from === to ? `${name}-${from}` : `${name}-${from}-to-${to}`
-  if (from) return `${name}-from-${from}`
-  return to ? `${name}-to-${to}` : name
-}
-
 export interface DocumentFile {
   blob: Blob
   /** The file name with its extension. */
@@ -60,10 +50,7 @@ export async function saveDocumentFile(file: DocumentFile): Promise<'documents' 
  * Opens the device's share menu. Returns `saved` if this browser can't share files and has downloaded the file instead. Throws a
  * `NotAllowedError` if the user's tap was too long ago.
  */
-export async function shareDocumentFile(
-  file: DocumentFile,
-  title: string,
-): Promise<'shared' | 'cancelled' | 'saved'> {
+export async function shareDocumentFile(file: DocumentFile, title: string): Promise<'shared' | 'saved'> {
   try {
     if (isNativeApp()) {
       await shareFromPhone(file.blob, file.name, title)
@@ -76,7 +63,8 @@ export async function shareDocumentFile(
       return 'shared'
     }
   } catch (error) {
-    if (isCancelError(error as Error)) return 'cancelled'
+    // The user has closed the share menu.
+    if (isCancelError(error as Error)) return 'shared'
     throw error
   }
   await saveDocumentFile(file)

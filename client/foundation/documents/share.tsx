@@ -42,8 +42,7 @@ export function useDocumentShare(title: string): DocumentShare {
   const share = async (file: DocumentFile, isFreshTap = false) => {
     try {
       const result = await shareDocumentFile(file, title)
-      // Keep the file if the user closed the share sheet, so that he can tap again without creating it anew.
-      if (result !== 'cancelled') setReadyFile(null)
+      setReadyFile(null)
       if (result === 'saved') setOutcome('savedInstead')
     } catch (failure) {
       if ((failure as Error).name !== 'NotAllowedError') throw failure

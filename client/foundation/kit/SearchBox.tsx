@@ -19,20 +19,10 @@ interface Props {
   help?: HelpTerm
   /** The id of a label that says what is being chosen. */
   labelId?: string
-  /** Called when the user presses Enter to choose the found row. */
-  onChooseMatch?: () => void
 }
 
 /** The search field above a list. On a phone, it usually stays visible while the list scrolls. */
-export function SearchBox({
-  value,
-  onChange,
-  placeholder,
-  scan = false,
-  help,
-  labelId,
-  onChooseMatch,
-}: Props) {
+export function SearchBox({ value, onChange, placeholder, scan = false, help, labelId }: Props) {
   // Long Urdu placeholders would be cut off on a phone, so use a smaller font.
   const { ur, pick, cls, dir } = useUiLanguage()
   const id = useId()
@@ -59,7 +49,8 @@ export function SearchBox({
             // Remove the text around a pasted IMEI.
             onChange(extractScannedImei(target.value))
           }}
-          onKeyDown={onChooseMatch && onEnter(onChooseMatch)}
+          // Enter must not submit the form around the search.
+          onKeyDown={onEnter(() => {})}
           className={`min-h-12 w-full scroll-mt-3! rounded-control border border-edge bg-surface text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-2'} ${cls('lg')} ${ur ? 'ps-11 placeholder:text-[0.78em]' : 'ps-11 placeholder:text-sm'}`}
         />
         {value && (

@@ -3,7 +3,7 @@ import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Direction } from '../../../contract/money/payments.ts'
 import type { Party } from '../../../contract/parties.ts'
-import { arePartiesLoaded, useDashboardQuery, usePartiesQuery } from '../../foundation/connection/reads.ts'
+import { useDashboardQuery, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
@@ -23,7 +23,6 @@ import {
   Text,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { LabelExplanation } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { newPartyFromSearch } from '../newParty.ts'
@@ -49,12 +48,6 @@ export function KhataPage() {
   // counted.
   const isFullList = !search && !partiesQuery.isPlaceholderData
   const shownParties = side === 'get' ? debtors : side === 'give' ? creditors : partiesQuery.data
-  const openOnlyMatch = useOnlyMatch({
-    search,
-    rows: shownParties,
-    isUpToDate: q === search && arePartiesLoaded(partiesQuery),
-    onChoose: ({ id }) => navigate(`/parties/${id}`),
-  })
   return (
     <>
       <PageHeader
@@ -108,7 +101,6 @@ export function KhataPage() {
             onChange={setSearch}
             placeholder="party.searchPlaceholder"
             help="common.search"
-            onChooseMatch={openOnlyMatch}
           />
         </Column>
         <Column>

@@ -36,7 +36,12 @@ export function DayReportPage() {
       <PageHeader
         title={isOneDay ? 'counter.dayTitle' : 'counter.hisaab'}
         help="counter.dayReport"
-        right={<ExportButtons path={`/api/v1/exports/day?${rangeQuery(range)}`} name="hisaab" />}
+        right={
+          <ExportButtons
+            path={`/api/v1/exports/day?${rangeQuery(range)}`}
+            name={`hisaab-${[...new Set([range.from, range.to])].join('-to-')}`}
+          />
+        }
       />
       {mayManage && (
         <PeriodPicker value={range} onChange={({ from, to }) => setParams({ from, to }, { replace: true })} />

@@ -25,7 +25,7 @@ export function OverviewPage() {
           <ExportButtons
             path={`/api/v1/reports/overview/export?${rangeQuery(range)}`}
             formats={['pdf', 'xlsx']}
-            name="business-overview"
+            name={['business-overview', ...new Set([from, to])].join('-')}
           />
         }
       />

@@ -1,12 +1,7 @@
 import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
-import {
-  arePartiesLoaded,
-  useDevicesQuery,
-  useHasGoods,
-  usePartiesQuery,
-} from '../../foundation/connection/reads.ts'
+import { useDevicesQuery, useHasGoods, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { digitsOnly, formatNumber } from '../../foundation/format/index.ts'
 import {
   CardList,
@@ -26,15 +21,11 @@ import { DeviceRow } from './DeviceRow.tsx'
 const looksLikePersonSearch = (q: string) => /\p{L}/u.test(q) || digitsOnly(q).length >= 10
 
 /** Returns the people who match the search text. */
-export function useMatchingPeople(q: string): { matches: Party[]; isUpToDate: boolean } {
+function useMatchingPeople(q: string): Party[] {
   const searchesPeople = looksLikePersonSearch(q)
   // `as_written` leaves out people whose names only sound like the search text.
-  const partiesQuery = usePartiesQuery(searchesPeople ? { q, as_written: true } : null)
-  if (!searchesPeople) return { matches: [], isUpToDate: true }
-  return {
-    matches: partiesQuery.data ?? [],
-    isUpToDate: Boolean(partiesQuery.data || partiesQuery.error) && arePartiesLoaded(partiesQuery),
-  }
+  const { data } = usePartiesQuery(searchesPeople ? { q, as_written: true } : null)
+  return (searchesPeople && data) || []
 }
 
 const maxShownPeople = 3
@@ -45,7 +36,7 @@ const maxShownPeople = 3
  */
 export function MatchingPeople({ q }: { q: string }) {
   const navigate = useNavigate()
-  const { matches } = useMatchingPeople(q)
+  const matches = useMatchingPeople(q)
   if (!matches.length) return null
   const remainingCount = matches.length - maxShownPeople
   return (
@@ -101,7 +92,7 @@ export function MatchingItems({ q }: { q: string }) {
  */
 export function UnitsOutsideFilters({ q }: { q: string }) {
   const navigate = useNavigate()
-  const otherMatches = [...useMatchingPeople(q).matches, ...(useMatchingItems(q) ?? [])]
+  const otherMatches = [...useMatchingPeople(q), ...(useMatchingItems(q) ?? [])]
   const { data: units, error, refetch } = useDevicesQuery({ q, limit: 10 })
   if (!units) return <LoadState error={error} retry={refetch} />
   if (!units.length) return otherMatches.length ? null : <EmptyNote text="common.nothingFound" />

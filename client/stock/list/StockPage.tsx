@@ -17,7 +17,6 @@ import {
   toggleValue,
 } from '../../foundation/kit/index.ts'
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
-import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { useBarcodeScan, useOpenScannedCode } from '../../foundation/scan/index.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -25,7 +24,7 @@ import { countFilters, maxListedUnits, stockExportPath } from './filters.ts'
 import { ImeiLookupSheet } from './ImeiLookupSheet.tsx'
 import { type MatchingUnits, useMatchingUnits } from './matchingUnits.ts'
 import { NoUnitsNote } from './NoUnitsNote.tsx'
-import { MatchingItems, MatchingPeople, UnitsOutsideFilters, useMatchingPeople } from './OtherMatches.tsx'
+import { MatchingItems, MatchingPeople, UnitsOutsideFilters } from './OtherMatches.tsx'
 import { ReportsSheet } from './ReportsSheet.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 import { StockControls } from './StockControls.tsx'
@@ -57,19 +56,6 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
   }
   useBarcodeScan(useOpenScannedCode(({ code }) => setSearch(code)))
 
-  const peopleSearch = useMatchingPeople(q)
-  const openOnlyMatch = useOnlyMatch({
-    search,
-    // Enter opens the only search result. Count people as results, too: if the user types a dealer's name, Enter must not open
-    // the one phone that was bought from him.
-    rows: rows && [
-      ...peopleSearch.matches.map(({ id }) => `/parties/${id}`),
-      ...rows.map(({ id }) => `/stock/${id}`),
-    ],
-    isUpToDate: stockSearch.isUpToDate && peopleSearch.isUpToDate,
-    onChoose: (page) => navigate(page),
-  })
-
   return (
     <div className="flex flex-col gap-1.5 wide:gap-3 max-wide:[&>header]:mb-0">
       <StockHeader
@@ -83,7 +69,6 @@ function Stock({ searchParams }: { searchParams: URLSearchParams }) {
         onChange={setSearch}
         placeholder="stock.searchPlaceholder"
         help="stock.search"
-        onChooseMatch={openOnlyMatch}
       />
       {stockSearch.modelId && (
         <ModelChip name={searchParams.get('model') ?? ''} onClear={stockSearch.showAllModels} />

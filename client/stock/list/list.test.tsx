@@ -1,5 +1,4 @@
-import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
-import { Route, Routes } from 'react-router'
+import { act, cleanup, screen, waitFor } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ItemRow } from '../../../contract/accessories/items.ts'
 import { Party } from '../../../contract/parties.ts'
@@ -7,7 +6,7 @@ import { Device } from '../../../contract/stock/devices.ts'
 import { refreshShopData } from '../../foundation/connection/queries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
+import { openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { StickerFields } from '../stickers/StickerFields.tsx'
 import { readStickerPrefs } from '../stickers/stickerPrefs.ts'
@@ -198,40 +197,6 @@ test('the stock search also finds accessories, even if no unit matches', async (
   await screen.findByText('Power bank')
   expect(screen.queryByText('Nothing found')).toBeNull()
 })
-
-test.each([
-  {
-    found: 'nothing opens for a phone and a party',
-    devices: 1,
-    people: 1,
-    page: undefined,
-  },
-  { found: 'the only phone opens', devices: 1, people: 0, page: '/stock/unit' },
-  { found: 'the only party opens', devices: 0, people: 1, page: '/parties/rana' },
-])(
-  'in the stock search, Enter opens a result only if it is the only one: $found',
-  async ({ devices, people, page }) => {
-    mockServer({
-      'GET /devices': [aRecord(Device, { id: 'unit' })].slice(0, devices),
-      'GET /parties': [aRecord(Party, { id: 'rana', name: 'Rana Mobiles' })].slice(0, people),
-    })
-    await openScreen(
-      <Routes>
-        <Route path="/" element={<StockPage />} />
-        <Route path="*" element={<CurrentUrl />} />
-      </Routes>,
-      'owner',
-      '/?q=rana',
-    )
-    fireEvent.keyDown(await screen.findByDisplayValue('rana'), { key: 'Enter' })
-    if (page) await screen.findByText(page)
-    else {
-      await screen.findByText('Rana Mobiles')
-      await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
-      screen.getByDisplayValue('rana')
-    }
-  },
-)
 
 test('a sold phone is found by the last digits of its IMEI', async () => {
   const sold = aRecord(Device, { imei1: '356938035644512', status: 'sold' })

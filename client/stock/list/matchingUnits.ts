@@ -19,13 +19,7 @@ export function useMatchingUnits(searchParams: URLSearchParams) {
 
   const q = useDebouncedText(search)
   const listQuery = { ...filters, q, modelId, canSeeCost }
-  const {
-    data: units,
-    error,
-    refetch,
-    isFetching,
-    isPlaceholderData,
-  } = useDevicesQuery(toDeviceFilter(listQuery))
+  const { data: units, error, refetch, isFetching } = useDevicesQuery(toDeviceFilter(listQuery))
   const { selection, sort } = filters
   const rows = useMemo(
     () =>
@@ -51,8 +45,6 @@ export function useMatchingUnits(searchParams: URLSearchParams) {
     units,
     /** The units that are shown, in their order. */
     rows,
-    /** Whether the rows match the typed search. While a search runs, they are still those of the previous one. */
-    isUpToDate: q === search && !isPlaceholderData,
     error,
     refetch,
     isFetching,

@@ -26,7 +26,6 @@ import {
   tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { useOnlyMatch } from '../../foundation/onlyMatch.ts'
 import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import { PeriodPicker, rangeOfPreset, useCurrentPeriodState } from '../../foundation/periods.tsx'
 import { buildTextKey } from '../../foundation/text/translator.ts'
@@ -80,7 +79,6 @@ const maxRows = 200
 /** Lists all bills of the shop for a period, or searches through all of them. */
 export function InvoicesPage() {
   const { pick, cls } = useUiLanguage()
-  const navigate = useNavigate()
   const maySeePurchases = useIsOwnerOrManager()
   const [params] = useSearchParams()
   const [period, setPeriod] = useCurrentPeriodState(
@@ -100,16 +98,10 @@ export function InvoicesPage() {
     state,
     limit: maxRows,
   })
-  const { data, error, refetch, isPlaceholderData } = useShopQuery(`/api/v1/invoices${query}`, {
+  const { data, error, refetch } = useShopQuery(`/api/v1/invoices${query}`, {
     search: q !== '',
   })
   const rows = data?.rows
-  const openOnlyMatch = useOnlyMatch({
-    search,
-    rows,
-    isUpToDate: q === search.trim() && !isPlaceholderData,
-    onChoose: (row) => navigate(invoiceKinds[row.kind].pagePath(row)),
-  })
   return (
     <div className="space-y-2 wide:space-y-3">
       <PageHeader title="inv.title" help="invoices.page" />
@@ -117,14 +109,7 @@ export function InvoicesPage() {
       <div className="max-wide:hidden">
         <Text text="inv.hint" size="sm" tone="muted" />
       </div>
-      <SearchBox
-        value={search}
-        onChange={setSearch}
-        placeholder="inv.search"
-        scan
-        help="invoices.search"
-        onChooseMatch={openOnlyMatch}
-      />
+      <SearchBox value={search} onChange={setSearch} placeholder="inv.search" scan help="invoices.search" />
       <Columns split="narrow-wide">
         <Column isSticky>
           {search.trim() ? (

@@ -19,7 +19,6 @@ const model = column('text', 'Model', 'ماڈل', (phone: Phone) => phone.model)
 const price = column('money', 'Price', 'قیمت', (phone: Phone) => phone.price, { total: 'sum' })
 const cost = column('money', 'Cost', 'لاگت', (phone: Phone) => phone.cost, { total: 'sum' })
 const report = (content: Report['content'], more: Partial<Report> = {}): Report => ({
-  file: 'stock',
   title: words('Stock'),
   content,
   ...more,

@@ -19,8 +19,8 @@ import { renderCsv, renderWorkbook } from './spreadsheets.ts'
 import { type MeasuredTable, measureTable, pageWidths, renderTable, tableFontSize } from './tables.ts'
 
 export interface Report extends Secrecy {
-  /** The file name without its extension. */
-  file: string
+  /** The file name without its extension. By default, the screen names the file. */
+  file?: string
   title: BilingualText
   /** The period, which may have no first or last day. `as_of`: the report shows the state at the end of this day. */
   period?: { date_from?: Day | undefined; date_to?: Day | undefined } | { as_of: Day }
@@ -53,14 +53,14 @@ export function exportReport(paper: Paper, report: Report): DeferredAnswer {
       return new FileAnswer(
         'text/csv; charset=utf-8',
         await renderCsv(paper, visibleReport.parts),
-        `${report.file}.csv`,
+        report.file && `${report.file}.csv`,
       )
     if (paper.format === 'xlsx') {
       const workbook = await renderWorkbook(paper, {
         ...visibleReport,
         headLines: listHeadLines(paper, report, visibleReport),
       })
-      return new FileAnswer(excelType, workbook, `${report.file}.xlsx`)
+      return new FileAnswer(excelType, workbook, report.file && `${report.file}.xlsx`)
     }
     return renderPage(paper, await createPage(paper, report, visibleReport), files)
   })

@@ -126,10 +126,9 @@ test('each account has either a debit or a credit in the trial balance, and its 
     rows: whole.rows.slice(0, 2),
   })
 
-  const { body, headers } = await owner.get(
+  const { body } = await owner.get(
     `/exports/general-ledger?account=sales&date_from=${exampleDays[0]}&format=csv`,
   )
-  expect(headers['content-disposition']).toContain('general-ledger-sales.csv')
   expect(body).toMatch(/Sale \(deleted\),.*Sana.*60000/)
   expect(body).toMatch(/Total.*108000,145100,37100/)
 })

@@ -70,7 +70,6 @@ async function exportLedger(tx: Transaction, asker: Asker, query: RequestTo<'GET
   const name = accountWords(account)
   const closingText = paper.formatPaisa(ledger.closing_paisa)
   return exportReport(paper, {
-    file: `general-ledger-${account.key.split(':')[0]}`,
     title: { en: `General ledger: ${name.en}`, ur: `جنرل لیجر: ${name.ur}` },
     secret: true,
     period,

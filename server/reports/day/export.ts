@@ -19,7 +19,6 @@ export function exportDay(paper: Paper, period: Period, dayReport: DayReport) {
   const unreturnedItems = dayReport.items.filter((item) => !item.returned)
   const returnedItems = dayReport.items.filter((item) => item.returned)
   return exportReport(paper, {
-    file: 'hisaab',
     title: isOneDay ? { en: "Day's hisaab", ur: 'دن کا حساب' } : { en: 'Hisaab', ur: 'حساب' },
     period,
     content: [

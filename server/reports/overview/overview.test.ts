@@ -72,10 +72,9 @@ test('the business overview matches the worked example, also after a bill was de
     counts: { sales: 2, purchases: 2, returns: 1, transfers: 0, payments: 3 },
   })
   expect(later.recent[0]).toMatchObject({ action: 'void', entity: 'invoice' })
-  const { body, headers } = await owner.get(
+  const { body } = await owner.get(
     `/reports/overview/export?date_from=${exampleDays[1]}&date_to=${exampleDays[1]}&format=csv`,
   )
-  expect(headers['content-disposition']).toContain(`business-overview-${exampleDays[1]}.csv`)
   for (const figure of [37_190, 74_590, 4_150]) expect(body).toContain(String(figure))
 })
 

@@ -39,7 +39,6 @@ export const businessOverview = defineRoutes((on) => {
   on.get('/reports/overview/export', { who: shopStaff }, async (tx, asker, query) => {
     const period = allowedPeriod(asker, query)
     return exportReport(await createPaper(tx, asker, query), {
-      file: ['business-overview', ...new Set([period.date_from, period.date_to])].join('-'),
       title: { en: 'Business overview', ur: 'کاروبار کا خلاصہ' },
       period,
       content: overviewSections(await readOverview(tx, asker, period), asker.tradeLines.devices),

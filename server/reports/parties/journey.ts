@@ -195,7 +195,6 @@ async function exportJourney(
     await readPartyJourney(tx, asker.shop, id, day)
   const secret = { secret: true }
   return exportReport(paper, {
-    file: `journey-${id.slice(0, 8)}`,
     title: { en: 'Whole journey', ur: 'پورا سفر' },
     period: { as_of: day },
     person: { name: bilingualName(party.name, party.name_ur), details: [party.phone] },

@@ -34,7 +34,6 @@ async function exportLedger(
       balance_paisa: lastRowBeforePeriod.balance_paisa,
     })
   return exportReport(paper, {
-    file: `ledger-${party.name}`,
     title: { en: 'Account ledger', ur: 'پورا کھاتہ' },
     period: query,
     about: [await describeAmanat(tx, paper, id)],

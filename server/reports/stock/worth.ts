@@ -65,7 +65,6 @@ async function exportWorth(tx: Transaction, asker: Asker, query: RequestTo<'GET 
   const [en, ur] = canManage(asker) ? ['buying price', 'قیمتِ خرید'] : ['selling price', 'قیمتِ فروخت']
   const worthText = paper.formatPaisa(sumPaisa(models))
   return exportReport(paper, {
-    file: 'stock-worth',
     title: { en: 'Stock worth', ur: 'اسٹاک کی مالیت' },
     period: { as_of: asker.day },
     content: [
@@ -116,7 +115,6 @@ async function exportModelVariants(
     order by lower(brand.name), lower(model.name), storage.gigabytes`)
   const showsCost = paper.showsSecrets
   return exportReport(paper, {
-    file: 'stock-item-wise',
     title: { en: 'Item-wise stock sheet', ur: 'آئٹم کے حساب سے اسٹاک شیٹ' },
     period: { as_of: asker.day },
     content: [

@@ -17,7 +17,6 @@ export const forecast = defineRoutes((on) => {
   on.get('/reports/forecast', { who: ownerOrManager }, readForecast)
   on.get('/exports/forecast', { who: ownerOrManager }, async (tx, asker, query) =>
     exportReport(await createPaper(tx, asker, query), {
-      file: 'estimate',
       title: { en: 'Estimate', ur: 'اندازہ' },
       period: { as_of: asker.day },
       content: await forecastBlocks(tx, asker),

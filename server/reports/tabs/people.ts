@@ -18,7 +18,6 @@ export const peopleList = defineRoutes((on) => {
     // Log the export, because the file contains everybody's phone number.
     await logActivity(tx, asker, { action: 'export', entity: 'party', ref: `people.${query.format}` })
     return exportReport(paper, {
-      file: 'people',
       title: { en: 'People', ur: 'لوگ' },
       period: { as_of: asker.day },
       content,

@@ -27,7 +27,6 @@ async function exportProfitLoss(tx: Transaction, asker: Asker, query: RequestTo<
   const { net_profit_paisa: netProfitPaisa } = await readProfit(tx, asker.shop, period)
   const amountText = paper.formatPaisa(Math.abs(netProfitPaisa))
   return exportReport(paper, {
-    file: 'profit-loss',
     title: { en: 'Profit and loss', ur: 'نفع و نقصان' },
     secret: true,
     period,

@@ -24,7 +24,6 @@ export const stockTabs = defineRoutes((on) => {
   )
   on.get('/exports/stock-ageing', { who: ownerOrManager }, async (tx, asker, query) =>
     exportReport(await createPaper(tx, asker, query), {
-      file: 'old-stock',
       title: { en: 'Old stock', ur: 'پرانا اسٹاک' },
       period: { as_of: asker.day },
       content: await stockAgeBlocks(tx, asker),

@@ -19,7 +19,6 @@ export const topSellers = defineRoutes((on) => {
   on.get('/exports/top-sellers', { who: ownerOrManager }, async (tx, asker, query) => {
     const period = readPeriod(asker, query)
     return exportReport(await createPaper(tx, asker, query), {
-      file: 'best-sellers',
       title: { en: 'Best sellers', ur: 'زیادہ بکنے والے' },
       period,
       content: await topSellerBlocks(tx, asker.shop, period),

@@ -28,7 +28,6 @@ async function exportHistory(
   const { status: storedStatus, lock_type } = unit
   const status = storedStatus === 'removed' ? undefined : unitStatusWords({ status: storedStatus, lock_type })
   return exportReport(paper, {
-    file: `history-${id.slice(0, 8)}`,
     title: { en: 'History of a device', ur: 'ڈیوائس کی ہسٹری' },
     period: { as_of: asker.day },
     person: { name: unit.label, details: [unit.imei1, unit.imei2] },

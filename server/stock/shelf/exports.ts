@@ -94,7 +94,6 @@ function selectColumns(paper: Paper, units: Device[], keys: ColumnKey[]): Column
 function createStockList(paper: Paper, units: Device[], { cols }: StockExportRequest) {
   const chosenKeys = cols.length ? stockColumnKeys.filter((key) => cols.includes(key)) : defaultStockFields
   return {
-    file: 'stock',
     title: { en: 'Stock', ur: 'اسٹاک' },
     content: [table(units, selectColumns(paper, units, ['name', ...chosenKeys]))],
   }
@@ -118,7 +117,6 @@ function createStaffPriceList(paper: Paper, units: Device[]) {
   ]
   const isAllInStock = units.every(({ status }) => status === 'in_stock')
   return {
-    file: 'stock-prices',
     title: { en: 'Price list for the staff', ur: 'عملے کے لیے قیمتوں کی فہرست' },
     content: [
       table(
@@ -147,7 +145,6 @@ function createCustomerPriceList(paper: Paper, units: Device[], { sort }: StockE
   const lotSizes = new Map(lots.map((lot) => [lot[0]!, lot.length]))
   const qtyColumn = column('count', 'Qty', 'تعداد', (unit: Device) => lotSizes.get(unit)!)
   return {
-    file: 'phones-for-sale',
     title: { en: 'Phones for sale', ur: 'موبائل برائے فروخت' },
     about: [],
     content: [

@@ -77,7 +77,6 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
     ? ['After returns the', 'واپسی نکال کر ']
     : ['The', '']
   return exportReport(paper, {
-    file: 'sales',
     title: { en: 'Sales', ur: 'سیل' },
     period: query,
     content: [

@@ -68,7 +68,6 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
       secret: true,
     })
   return exportReport(paper, {
-    file: 'purchases',
     title: { en: 'Purchases', ur: 'خریداری' },
     period: query,
     content: [

@@ -18,7 +18,6 @@ import {
   Text,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
-import { useOnlyMatch } from '../../../foundation/onlyMatch.ts'
 import { beep, codeNotFoundText, lookupBarcode, useBarcodeScan } from '../../../foundation/scan/index.ts'
 import { withValues } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -70,12 +69,6 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
     if (soldUnit) onPickUnit(soldUnit.id)
     else if (sale) onPickBill(sale.id)
   })
-  const chooseOnlyMatch = useOnlyMatch({
-    search,
-    rows: soldQuery.data,
-    isUpToDate: q === search.trim() && !soldQuery.isPlaceholderData,
-    onChoose: pickGoods,
-  })
   return (
     <Columns>
       <Column>
@@ -85,7 +78,6 @@ export function FindBill({ onPickUnit, onPickBill }: Props) {
           help="sale.returnSearch"
           value={search}
           onChange={setSearch}
-          onChooseMatch={chooseOnlyMatch}
         />
         {/* Limit the height, or thirty units would push the sales off a phone's screen. */}
         <div className={search ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @columns:max-h-none'}>

@@ -19,7 +19,7 @@ export const PickSheets = ({ kind, draft, search, cart, allowsNegativeStock, onC
   <>
     <BottomSheet open={kind === 'unit'} onClose={onClose} title="counter.whichPhone">
       <div className="min-h-[70dvh] space-y-3">
-        <StockSearchBox search={search} onPick={(unit) => cart.addUnits([unit])} />
+        <StockSearchBox search={search} />
         <StockList
           search={search}
           excludedIds={draft.lines.map(({ device }) => device.id)}

@@ -59,7 +59,7 @@ export function PickStep({ search, cart, allowsNegativeStock, canHold, onOpenShe
       {tradeLines.devices ? (
         <>
           <div ref={searchAreaRef} className="space-y-2">
-            <StockSearchBox search={search} onPick={pickUnit} />
+            <StockSearchBox search={search} />
             <Tabs
               help="sale.devCat"
               options={[

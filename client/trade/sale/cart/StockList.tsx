@@ -42,8 +42,6 @@ export function useStockSearch() {
     category,
     setCategory,
     units,
-    /** Whether the list matches the typed text. While a search runs, it still shows the previous result. */
-    isUpToDate: q === text.trim() && !searchQuery.isPlaceholderData,
     isFetching: searchQuery.isFetching,
     error: searchQuery.error,
     retry: searchQuery.refetch,
@@ -62,21 +60,13 @@ export function useStockSearch() {
 }
 export type StockSearch = ReturnType<typeof useStockSearch>
 
-/** Searches units. Enter chooses the unit if only one is left. */
-export const StockSearchBox = ({
-  search,
-  onPick,
-}: {
-  search: StockSearch
-  onPick: (unit: Device) => void
-}) => (
+export const StockSearchBox = ({ search }: { search: StockSearch }) => (
   <SearchBox
     scan
     help="sale.search"
     placeholder="stock.searchPlaceholder"
     value={search.text}
     onChange={search.setText}
-    onChooseMatch={() => search.isUpToDate && search.units?.length === 1 && onPick(search.units[0]!)}
   />
 )
 
