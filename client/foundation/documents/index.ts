@@ -1,5 +1,4 @@
 export { DocLanguageToggle } from './DocLanguageToggle.tsx'
-export { DocumentButton } from './DocumentButton.tsx'
 export { ExportButtons } from './ExportButtons.tsx'
 export { type DocumentLanguage, useDocumentLanguage, withDocumentLanguage, withQuery } from './language.ts'
 export { usePagePreview } from './preview.ts'

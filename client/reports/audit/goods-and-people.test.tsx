@@ -184,14 +184,8 @@ test('the bars of sold and bought goods have the colours named in the chart’s 
   expect(colours).toEqual(['var(--sell)', 'var(--gold)'])
 })
 
-test('the bills audit links to lists of the same period, and from a deleted return to its bill', async () => {
+test('the bills audit passes custom dates on to the list of bills, and opens the bill of a deleted return', async () => {
   mockServer({
-    'GET /shop-audit/period': {
-      date_from: '2025-02-01',
-      date_to: '2025-02-28',
-      days: 28,
-      as_of: '2025-02-28',
-    },
     'GET /shop-audit/invoices': aRecord(AuditInvoices, {
       by_kind: (['sale', 'purchase', 'payment_in'] as const).map((kind) => ({
         kind,
@@ -204,10 +198,12 @@ test('the bills audit links to lists of the same period, and from a deleted retu
       ],
     }),
   })
-  await open(<AuditInvoicePage />, '?preset=last_month', 'salesman')
-  expect([...document.querySelectorAll('a[href*="from="]')].map((link) => link.getAttribute('href'))).toEqual(
-    ['/invoices?kind=sale&from=2025-02-01&to=2025-02-28', '/payments?from=2025-02-01&to=2025-02-28'],
-  )
+  await open(<AuditInvoicePage />, '?from=2025-02-01&to=2025-02-28', 'salesman')
+  const links = ['Sale bills', 'Payments received'].map((kind) => screen.getByText(kind).closest('a'))
+  expect(links.map((link) => link?.getAttribute('href'))).toEqual([
+    '/invoices?kind=sale&from=2025-02-01&to=2025-02-28',
+    '/payments',
+  ])
   await press(/RET-1/)
   expect(pageText().endsWith('/sales/s1')).toBe(true)
 })

@@ -13,6 +13,7 @@ import {
   Section,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
+import { withPeriod } from '../../../foundation/periodFromUrl.ts'
 import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
@@ -31,7 +32,6 @@ import {
   NumberWithNoun,
   SectionDownload,
   TitleWithCount,
-  useAddAuditDaysToPath,
   useAuditPeriodState,
 } from '../frame/index.ts'
 
@@ -106,7 +106,9 @@ const VoidedCount = ({ count }: { count: number }) => (
 
 function DocumentKindTiles({ by_kind }: AuditInvoices) {
   const mayManage = useIsOwnerOrManager()
-  const addDaysToPath = useAddAuditDaysToPath()
+  const { period } = useAuditPeriodState()
+  const toListPath = (path: string) =>
+    period.preset === 'custom' && path !== '/payments' ? withPeriod(path, period) : path
   return (
     <Figures columns={3}>
       {by_kind
@@ -117,7 +119,7 @@ function DocumentKindTiles({ by_kind }: AuditInvoices) {
             label={`audit.doc.k.${kind}`}
             help={documentKinds[kind].help}
             value={formatReportNumber(count)}
-            to={addDaysToPath(documentKinds[kind].listPath)}
+            to={toListPath(documentKinds[kind].listPath)}
           >
             <DotSeparatedLines>
               {amount !== null && <InlineNumber>{formatReportMoney(amount)}</InlineNumber>}
@@ -190,10 +192,9 @@ function Employees({ by_user }: AuditInvoices) {
 function VoidedList({ totals, voided }: AuditInvoices) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const addDaysToPath = useAddAuditDaysToPath()
   const openDocument = ({ kind, id, bill_id }: AuditInvoices['voided'][number]) => {
     const { documentPath, listPath } = documentKinds[kind]
-    navigate(documentPath ? `${documentPath}/${bill_id ?? id}` : addDaysToPath(listPath))
+    navigate(documentPath ? `${documentPath}/${bill_id ?? id}` : listPath)
   }
   return (
     <section className="space-y-2">

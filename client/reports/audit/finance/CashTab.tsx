@@ -155,10 +155,7 @@ function ReasonChips({ account }: { account: Account }) {
           key={`${direction} ${reason}`}
           className={`rounded-control px-2 py-0.5 ${tints[direction === 'in' ? 'ok' : 'payable']}`}
         >
-          {reasonLabel(reason, pick)}{' '}
-          <InlineNumber className="font-bold">
-            {direction === 'in' ? formatAddition(amount) : formatDeduction(amount)}
-          </InlineNumber>
+          {reasonLabel(reason, pick)} <InlineNumber className="font-bold">{amount}</InlineNumber>
         </span>
       )),
   )
@@ -188,9 +185,7 @@ function MoneyByAccountKind({ cash: { by_kind, payments_by_method } }: { cash: A
               <span dir="ltr" className={cls('sm')}>
                 <InlineNumber className="text-emerald-deep">{formatAddition(row.in)}</InlineNumber> ·{' '}
                 <InlineNumber className="text-payable">{formatDeduction(row.out)}</InlineNumber> ·{' '}
-                <bdi className="font-bold">
-                  <LabelledNumber label="audit.closing" value={row.closing} />
-                </bdi>
+                <InlineNumber className="font-bold">{`= ${formatReportNumber(row.closing)}`}</InlineNumber>
               </span>
             </div>
           ))}

@@ -10,6 +10,7 @@ import {
   Columns,
   DotSeparated,
   EmptyNote,
+  HelpButton,
   ListRow,
   LoadState,
   ProportionBar,
@@ -30,13 +31,11 @@ import {
   MutedLine,
   NumberWithNoun,
   PercentChange,
-  useAddAuditDaysToPath,
   useAuditPeriodState,
 } from '../frame/index.ts'
 
 export function ExpensesTab() {
   const { query } = useAuditPeriodState()
-  const expensesPath = useAddAuditDaysToPath()('/expenses')
   const { data: expenses, error, refetch } = useShopQuery(`/api/v1/shop-audit/expenses?${query}`)
   if (!expenses) return <LoadState error={error} retry={refetch} />
   return (
@@ -54,10 +53,10 @@ export function ExpensesTab() {
             }))}
           />
         </AuditPanel>
-        <Categories expenses={expenses} to={expensesPath} />
+        <Categories expenses={expenses} />
       </Column>
       <Column>
-        <LargestExpenses expenses={expenses} to={expensesPath} />
+        <LargestExpenses expenses={expenses} />
         <UsersAndAccounts expenses={expenses} />
         <AuditNotes notes={expenses.notes} />
       </Column>
@@ -67,10 +66,6 @@ export function ExpensesTab() {
 
 interface Props {
   expenses: AuditExpenses
-}
-interface ListProps extends Props {
-  /** The URL of the expenses of this period. */
-  to: string
 }
 
 const Totals = ({ expenses }: Props) => (
@@ -92,7 +87,7 @@ const Totals = ({ expenses }: Props) => (
   </AuditMainFigure>
 )
 
-function LargestExpenses({ expenses: { largest }, to }: ListProps) {
+function LargestExpenses({ expenses: { largest } }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   if (!largest.length) return null
@@ -118,7 +113,7 @@ function LargestExpenses({ expenses: { largest }, to }: ListProps) {
               </DotSeparated>
             }
             right={<InlineNumber className="font-bold">{expense.amount}</InlineNumber>}
-            onClick={() => navigate(to)}
+            onClick={() => navigate('/expenses')}
           />
         ))}
       </CardList>
@@ -131,7 +126,8 @@ function UsersAndAccounts({ expenses: { by_user, by_account } }: Props) {
   const { pick } = useUiLanguage()
   if (!by_user.length) return null
   return (
-    <MutedLine help="audit.finance.expByWho">
+    <MutedLine>
+      <HelpButton term="audit.finance.expByWho" size="sm" />{' '}
       <DotSeparated>
         {by_user.map(
           ({ user_name, amount, count }) => `${user_name ?? '—'}: ${formatReportNumber(amount)} (${count})`,
@@ -145,7 +141,7 @@ function UsersAndAccounts({ expenses: { by_user, by_account } }: Props) {
   )
 }
 
-function Categories({ expenses, to }: ListProps) {
+function Categories({ expenses }: Props) {
   const { cls } = useUiLanguage()
   if (!expenses.by_category.length) return <EmptyNote text="audit.noData" />
   // `expenses.total` contains neither taxes nor money that the owner took out, but the list does.
@@ -157,7 +153,7 @@ function Categories({ expenses, to }: ListProps) {
         return (
           <Link
             key={category.key}
-            to={to}
+            to="/expenses"
             className="-mx-2 block space-y-1.5 rounded-control p-2 hover:bg-ground"
           >
             <span className="flex items-center gap-1.5">

@@ -174,12 +174,6 @@ function statementLines({ current, previous }: AuditPnl, mayManage: boolean): St
       readAmount: (statement) => statement.tax_collected,
       emphasis: 'muted',
     },
-    hasAnyAmount('tax_paid') && {
-      label: 'counter.taxPaid',
-      help: 'report.taxPaid',
-      readAmount: (statement) => statement.tax_paid,
-      emphasis: 'muted',
-    },
     mayManage &&
       Boolean(current.owner_drawing) && {
         label: 'counter.ownerTook',

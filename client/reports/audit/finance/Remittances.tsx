@@ -87,11 +87,7 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
         >{`${isIncoming ? '+' : '−'} ${formatReportMoney(row.pkr_amount)}`}</InlineNumber>
       }
       onClick={() =>
-        navigate(
-          row.document_type === 'payment'
-            ? `/payments?id=${row.document_id}`
-            : `/${row.document_type}s/${row.document_id}`,
-        )
+        navigate(row.document_type === 'payment' ? '/payments' : `/${row.document_type}s/${row.document_id}`)
       }
     />
   )

@@ -5,9 +5,9 @@ import { formatDate } from '../../../foundation/format/index.ts'
 import {
   DotSeparated,
   Figures,
+  HelpButton,
   ListRow,
   LoadState,
-  Section,
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -58,7 +58,12 @@ export function TaxTab() {
           value={formatReportNumber(tax.tax_net_of_returns)}
         />
       </Figures>
-      <Section title="audit.fin.taxedBills" help="audit.finance.taxRows">
+      <div>
+        {tax.rows.length > 0 && (
+          <div className="flex justify-end">
+            <HelpButton term="audit.finance.taxRows" size="sm" />
+          </div>
+        )}
         <VirtualRows rows={tax.rows} empty="audit.fin.noTax" keyOf={(bill) => bill.invoice_id}>
           {(bill) => (
             <ListRow
@@ -86,7 +91,7 @@ export function TaxTab() {
             />
           )}
         </VirtualRows>
-      </Section>
+      </div>
       <AuditNotes notes={tax.notes} />
     </>
   )

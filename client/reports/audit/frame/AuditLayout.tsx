@@ -3,8 +3,8 @@ import { type ReactNode, useState } from 'react'
 import { Link, useLocation } from 'react-router'
 import { auditPresets } from '../../../../contract/reports/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { formatDate, formatPeriod } from '../../../foundation/format/index.ts'
-import { ChipLine, HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import { HelpBefore, HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
 import { PeriodDateField, PeriodDateFields } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../../foundation/today.ts'
@@ -55,12 +55,10 @@ function SectionTabs() {
   const { pick } = useUiLanguage()
   const { pathname, search } = useLocation()
   return (
-    <nav aria-label={pick('audit.title')}>
-      <ChipLine chosenValue={pathname}>
-        {auditSections.filter(useVisibilityFilter()).map(({ path, text }) => (
-          <SectionChip key={path} to={`${path}${search}`} isCurrent={path === pathname} text={pick(text)} />
-        ))}
-      </ChipLine>
+    <nav aria-label={pick('audit.title')} className="flex flex-wrap gap-1.5">
+      {auditSections.filter(useVisibilityFilter()).map(({ path, text }) => (
+        <SectionChip key={path} to={`${path}${search}`} isCurrent={path === pathname} text={pick(text)} />
+      ))}
     </nav>
   )
 }
@@ -99,12 +97,13 @@ function PeriodCard() {
       data-testid="audit-period"
       className="card space-y-1 overflow-hidden px-4 py-1 wide:space-y-2 wide:py-2.5"
     >
-      <Tabs
-        help="common.period"
-        options={auditPresets.map((value) => ({ value, text: `audit.preset.${value}` as const }))}
-        value={period.preset}
-        onChange={(preset) => changePeriod({ preset })}
-      />
+      <HelpBefore help="common.period">
+        <Tabs
+          options={auditPresets.map((value) => ({ value, text: `audit.preset.${value}` as const }))}
+          value={period.preset}
+          onChange={(preset) => changePeriod({ preset })}
+        />
+      </HelpBefore>
       {period.preset === 'custom' && <PeriodDateFields value={period} onChange={changePeriod} />}
       <div className="flex flex-wrap items-center gap-x-1">
         <PeriodLine />
@@ -126,11 +125,8 @@ function PeriodLine() {
     >
       {dates && (
         <>
-          <span className="number text-[0.6875rem] wide:text-[1em]">
-            {formatPeriod(dates.date_from, dates.date_to)}
-          </span>{' '}
-          <br className="wide:hidden" />
-          <span className="hidden wide:inline">· </span>
+          <span className="number">{`${formatDate(dates.date_from)} → ${formatDate(dates.date_to)}`}</span>
+          {' · '}
           <span className="number">{dates.days}</span> {pick('audit.days', dates.days)}
         </>
       )}

@@ -1,12 +1,8 @@
-import { useState } from 'react'
+import { FileSpreadsheet, Printer } from 'lucide-react'
+import { type ComponentProps, useState } from 'react'
 import type { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
-import {
-  DocumentButton,
-  downloadFile,
-  printDocument,
-  withDocumentLanguage,
-} from '../../../foundation/documents/index.ts'
-import { BottomSheet, HelpButton, LoadState } from '../../../foundation/kit/index.ts'
+import { downloadFile, printDocument } from '../../../foundation/documents/index.ts'
+import { BottomSheet, HelpButton, IconButton, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { useAuditPeriodState } from './period.ts'
 
@@ -28,9 +24,7 @@ export function useAuditReport(
     setFailure(undefined)
     setBusyFormat(format)
     try {
-      await (format === 'pdf'
-        ? printDocument(path)
-        : downloadFile(withDocumentLanguage(path), `${fileName}.xlsx`))
+      await (format === 'pdf' ? printDocument(path) : downloadFile(path, `${fileName}.xlsx`))
     } catch (error) {
       setFailure({ format, error })
     }
@@ -50,14 +44,9 @@ export function SectionDownload({
   const { exportReport, busyFormat, failure, dismiss } = useAuditReport(sections, 'detail', fileName)
   return (
     <div className="no-print flex items-center gap-1.5">
-      <DocumentButton
-        action="print"
-        label="audit.rep.pdf"
-        disabled={busyFormat === 'pdf'}
-        onClick={() => exportReport('pdf')}
-      />
-      <DocumentButton
-        action="excel"
+      <RoundButton icon={<Printer size={20} />} label="audit.rep.pdf" onClick={() => exportReport('pdf')} />
+      <RoundButton
+        icon={<FileSpreadsheet size={20} />}
         label="audit.rep.xlsx"
         disabled={busyFormat === 'xlsx'}
         onClick={() => exportReport('xlsx')}
@@ -71,3 +60,7 @@ export function SectionDownload({
     </div>
   )
 }
+
+const RoundButton = (buttonProps: ComponentProps<typeof IconButton>) => (
+  <IconButton {...buttonProps} tone="rounded-full! border border-line bg-surface" />
+)

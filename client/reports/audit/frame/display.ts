@@ -14,11 +14,9 @@ export const formatDeduction = (value: MaybeNumber) =>
 export const formatAddition = (value: MaybeNumber) =>
   value == null ? '—' : `${isNegativeAfterRounding(value) ? '−' : '+'} ${formatWhole(value)}`
 
-/** Returns a short label: 31-12 for a day, 12-2026 for a month. */
-export function bucketLabel(firstDay: Day, granularity: Granularity) {
-  const [year, month, day] = firstDay.split('-')
-  return granularity === 'month' ? `${month}-${year}` : `${day}-${month}`
-}
+/** Returns a short label: 12-31 for a day, 2026-12 for a month. */
+export const bucketLabel = (firstDay: Day, granularity: Granularity) =>
+  granularity === 'month' ? firstDay.slice(0, 7) : firstDay.slice(5)
 
 /**
  * Isolates a range such as "61+" or "≤15" in the label of a chart. Beside an Urdu word, its sign would otherwise move to the

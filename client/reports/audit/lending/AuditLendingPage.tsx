@@ -9,7 +9,6 @@ import {
   KeyValueRow,
   LoadState,
   Section,
-  Text,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
@@ -136,9 +135,7 @@ const Totals = (totals: AuditLending['totals']) => (
         label="audit.lend.adjusted"
         help="audit.lending.adjusted"
         value={formatReportNumber(totals.adjusted_on_bills)}
-      >
-        <Text text="audit.inv.allTime" size="sm" tone="inherit" />
-      </AuditFigureTile>
+      />
       <AuditFigureTile label="audit.lend.voided" help="audit.lending.voided" value={String(totals.voided)} />
     </Figures>
   </div>

@@ -6,8 +6,7 @@ import { Badge, DotSeparated, ListRow, Section, Text, VirtualRows } from '../../
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  formatAddition,
-  formatDeduction,
+  formatReportNumber,
   InlineNumber,
   LabelledNumber,
   MutedLine,
@@ -100,7 +99,7 @@ export function EntryList({ entries, totals }: AuditLending) {
             <InlineNumber
               className={`font-bold ${direction === 'out' ? 'text-payable' : 'text-emerald-deep'}`}
             >
-              {direction === 'out' ? formatDeduction(amount) : formatAddition(amount)}
+              {`${direction === 'out' ? '-' : '+'}${formatReportNumber(amount)}`}
             </InlineNumber>
           ),
         })}

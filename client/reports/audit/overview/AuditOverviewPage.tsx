@@ -17,7 +17,6 @@ import { DonutChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../../foundation/connection/session.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
-import { formatDate } from '../../../foundation/format/index.ts'
 import {
   Card,
   Column,
@@ -123,7 +122,7 @@ function MainFigures({ audit: { sales, profit, previous } }: { audit: AuditOverv
           tone={profit.net_profit < 0 ? 'expense' : 'dark'}
           label={profit.net_profit < 0 ? 'counter.netLoss' : 'counter.netProfit'}
           help="audit.overview.realProfit"
-          to={addDaysToPath('/reports?tab=profit')}
+          to="/reports?tab=profit"
           right={<PercentChange current={profit.net_profit} previous={previous.net_profit} />}
           value={formatReportMoney(profit.net_profit)}
         >
@@ -179,7 +178,7 @@ function PeriodFigures({ audit: { purchases, expenses, money, previous } }: { au
           tone="expense"
           icon={<Wallet />}
           amount={expenses.total}
-          to={addDaysToPath('/expenses')}
+          to="/expenses"
         >
           {changePct(expenses.total, previous.total_expenses) === null ? (
             renderPrevious(previous.total_expenses)
@@ -281,11 +280,7 @@ function FirstRecordNote({ firstDay }: { firstDay: string | null }) {
   return (
     <div>
       <MutedLine>
-        {firstDay ? (
-          <LabelledNumber label="audit.coverage" value={formatDate(firstDay)} />
-        ) : (
-          pick('audit.noRecords')
-        )}
+        {firstDay ? <LabelledNumber label="audit.coverage" value={firstDay} /> : pick('audit.noRecords')}
       </MutedLine>
       <MutedLine help="audit.overview.limitations">{pick('audit.limitations')}</MutedLine>
     </div>

@@ -79,7 +79,7 @@ function RepairFigures({ counts, money }: AuditRepairs) {
         help="audit.repairs.income"
         value={formatReportMoney(money.income)}
       >
-        <LabelledNumber value={counts.given} label="audit.repairs.given" />
+        <NumberWithNoun value={counts.given} label="audit.repairs.given" />
       </AuditMainFigure>
       <Figures>
         {countTiles.map(([field, textKeySuffix]) => (

@@ -67,13 +67,12 @@ function Security() {
         <HelpBefore help="audit.security.kinds">
           <ChoiceChips<string>
             options={[
-              { value: '', text: 'common.all', count: data.total },
+              { value: '', text: { en: `${pick('common.all')} · ${data.total}` } },
               ...data.kinds
                 .filter((eventKind) => counts[eventKind])
                 .map((eventKind) => ({
                   value: eventKind,
-                  text: securityKindLabel(eventKind),
-                  count: counts[eventKind]!,
+                  text: { en: `${pick(securityKindLabel(eventKind))} · ${counts[eventKind]}` },
                   help: securityKinds[eventKind]?.help,
                 })),
             ]}
@@ -95,7 +94,7 @@ function Security() {
 }
 
 function ByEmployee({ by_user, flag_at }: AuditSecurity) {
-  const { ur, pick, cls } = useUiLanguage()
+  const { pick, cls } = useUiLanguage()
   return (
     <Card testid="sec-users" icon={<UsersRound />} title="audit.sec.byUser" help="audit.security.byUser">
       <div className="divide-y divide-line border-b border-line">
@@ -104,7 +103,7 @@ function ByEmployee({ by_user, flag_at }: AuditSecurity) {
             <bdi className="font-bold">{user_name}</bdi>
             {flags.length > 0 && (
               <FlagPill
-                text={`${pick('audit.sec.flagged')}: ${flags.map((kind) => pick(securityKindLabel(kind))).join(ur ? '، ' : ', ')}`}
+                text={`${pick('audit.sec.flagged')}: ${flags.map((kind) => pick(securityKindLabel(kind))).join(', ')}`}
               />
             )}
             <span className={`w-full text-muted wide:ms-auto wide:w-auto ${cls('sm')}`}>
@@ -135,7 +134,6 @@ const recordPaths: Partial<Record<string, (id: string) => string>> = {
   party: (id) => `/parties/${id}`,
   payment: () => '/payments',
   expense: () => '/expenses',
-  repair: (id) => `/repairs/${id}`,
 }
 
 function ValueChange({ before, after }: Pick<SecurityEvent, 'before' | 'after'>) {

@@ -46,7 +46,7 @@ test('a filter chip limits the security events to one kind, and a second tap on 
   expect(screen.getAllByText('INV-7')).toHaveLength(1)
   expect(screen.getByText('— → 45,000')).toBeTruthy()
   const chips = () => [...screen.getByTestId('sec-kinds').querySelectorAll<HTMLElement>('[aria-pressed]')]
-  expect(chips().map((chip) => chip.textContent)).toEqual(['All 1', 'Voided 1'])
+  expect(chips().map((chip) => chip.textContent)).toEqual(['All · 1', 'Voided · 1'])
   await tap(chips()[1]!)
   expect(kinds).toEqual([undefined, 'void'])
   await tap(chips()[1]!)

@@ -73,8 +73,7 @@ function Bands({ bands, band_edges, band: chosenBand, onBandTap }: AuditAgeing &
       <ChoiceChips
         options={bars.map(({ key, label, value }) => ({
           value: key,
-          text: { en: label },
-          count: value,
+          text: { en: `${label} · ${value}` },
           help: `audit.stock.band.${key}` as const,
         }))}
         value={chosenBand}

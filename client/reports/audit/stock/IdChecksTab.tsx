@@ -55,7 +55,6 @@ export function IdChecksTab() {
                 <LabelledNumber label="audit.inv.allTime" value={data.all_devices[status] ?? 0} />
               </DotSeparatedLines>
             }
-            onClick={() => navigate(`/stock?verification=${status}`)}
           />
         ))}
       </Figures>
@@ -123,7 +122,7 @@ const SkippedChecksOfUser = (user: AuditVerification['by_user'][number]) => (
             <NumberWithNoun label="stock.verification.flagged" value={user.flagged_bypassed} />
           </b>
         )}
-        <NumberWithNoun label="unit.boughtWord" value={user.intakes} />
+        <NumberWithNoun label="audit.inv.intakes" value={user.intakes} />
         {user.share !== null && <InlineNumber>{`${user.share}%`}</InlineNumber>}
       </DotSeparatedLines>
     }

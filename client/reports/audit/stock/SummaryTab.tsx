@@ -8,6 +8,7 @@ import {
   Columns,
   Figure,
   Figures,
+  HelpButton,
   ListRow,
   LoadState,
   Section,
@@ -65,7 +66,8 @@ export function SummaryTab() {
       {stock.by_brand.length > 0 && <Brands stock={stock} />}
       {stock.by_supplier.length > 0 && <Suppliers stock={stock} />}
       {Object.values(stock.status_counts).some(Boolean) && (
-        <MutedLine help="audit.stock.statusCounts">
+        <MutedLine>
+          <HelpButton term="audit.stock.statusCounts" size="sm" />{' '}
           <DotSeparatedLines>
             {Object.entries(stock.status_counts).map(
               ([status, count]) =>
@@ -158,8 +160,8 @@ function DimensionChart({
             value: count,
           }))}
           unit={pick('audit.phones', stock.count)}
-          empty="common.nothingFound"
-          onTap={({ key }) => navigate(stockListPath(dimension, key))}
+          empty="audit.noData"
+          onTap={({ key }) => navigate(dimension === 'condition' ? stockListPath(dimension, key) : '/stock')}
         />
       </AuditPanel>
     </Section>
@@ -262,7 +264,7 @@ function RankedUnits({ name, units, formatValue }: RankedUnitsProps) {
               sub={
                 <>
                   <InlineNumber>{unit.imei1}</InlineNumber> · <InlineNumber>{unit.days}</InlineNumber>{' '}
-                  {pick('audit.days', unit.days)}
+                  {pick('audit.inv.daysShort')}
                 </>
               }
               right={<InlineNumber className="text-sm font-bold">{formatValue(unit)}</InlineNumber>}

@@ -18,7 +18,6 @@ import {
   MutedLine,
   NumberWithNoun,
   PercentBadge,
-  useAddAuditDaysToPath,
   useAuditPeriodState,
 } from '../frame/index.ts'
 import { BillRow, PaidAndUdhaar } from './bills.tsx'
@@ -126,7 +125,6 @@ const renderOwedToSupplier = (owed: number) =>
 
 function Lists({ purchases }: { purchases: AuditPurchases }) {
   const navigate = useNavigate()
-  const addDaysToPath = useAddAuditDaysToPath()
   return (
     <Columns>
       <Column>
@@ -137,9 +135,7 @@ function Lists({ purchases }: { purchases: AuditPurchases }) {
               title={row.name ?? '—'}
               sub={<BillsAndPhones {...row} extraText={renderOwedToSupplier(row.owed)} />}
               right={<InlineNumber className="font-bold">{formatReportMoney(row.total)}</InlineNumber>}
-              onClick={() =>
-                navigate(row.party_id ? `/parties/${row.party_id}` : addDaysToPath('/invoices?kind=purchase'))
-              }
+              onClick={() => navigate(row.party_id ? `/parties/${row.party_id}` : '/invoices?kind=purchase')}
             />
           )}
         </TradeList>

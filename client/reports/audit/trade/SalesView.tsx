@@ -17,7 +17,6 @@ import {
   MutedLine,
   NumberWithNoun,
   PercentBadge,
-  useAddAuditDaysToPath,
   useAuditPeriodState,
 } from '../frame/index.ts'
 import { BillRow, PaidAndUdhaar } from './bills.tsx'
@@ -114,7 +113,6 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
 function Lists({ sales }: { sales: AuditSales }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const addDaysToPath = useAddAuditDaysToPath()
   const mayManage = useIsOwnerOrManager()
   const { user, changeFilters } = useTradeFilters()
   return (
@@ -155,9 +153,7 @@ function Lists({ sales }: { sales: AuditSales }) {
                 </DotSeparated>
               }
               right={<InlineNumber className="font-bold">{formatReportMoney(row.billed)}</InlineNumber>}
-              onClick={() =>
-                navigate(row.party_id ? `/parties/${row.party_id}` : addDaysToPath('/invoices?kind=sale'))
-              }
+              onClick={() => navigate(row.party_id ? `/parties/${row.party_id}` : '/invoices?kind=sale')}
             />
           )}
         </TradeList>
