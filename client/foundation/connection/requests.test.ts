@@ -171,19 +171,11 @@ test('the app counts as offline if no answer or only a Wi-Fi login page arrives,
   mockServer({}, dropConnection)
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 0, code: 'offline' })
   expect(isOnline()).toBe(false)
-  const onLine = vi.spyOn(navigator, 'onLine', 'get')
-  for (const [hasNetwork, messagePattern] of [
-    [true, /^The server does not answer/],
-    [false, /^No internet connection/],
-  ] as const) {
-    onLine.mockReturnValue(hasNetwork)
-    for (const lost of [fileBlobUrl('a.jpg'), uploadFile(new File([''], 'a.jpg'))])
-      await expect(lost).rejects.toMatchObject({
-        code: 'offline',
-        messageEn: expect.stringMatching(messagePattern),
-      })
-  }
-  onLine.mockRestore()
+  for (const lost of [fileBlobUrl('a.jpg'), uploadFile(new File([''], 'a.jpg'))])
+    await expect(lost).rejects.toMatchObject({
+      code: 'offline',
+      messageEn: expect.stringMatching(/^No internet connection/),
+    })
   const saved = apiPost(parties, { name: 'Ali', kinds: ['customer'] }, { idempotencyKey: 'key' })
   await expect(saved).rejects.toMatchObject({
     code: 'offline',

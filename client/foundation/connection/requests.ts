@@ -380,19 +380,15 @@ function createApiError(
  * again.
  */
 export function createNoAnswerError(idempotencyKey?: string, code = 'offline') {
-  const [en, ur] = !navigator.onLine
-    ? [
-        'No internet connection. Check the network and try again.',
-        'انٹرنیٹ نہیں ہے۔ نیٹ ورک چیک کر کے دوبارہ کوشش کریں۔',
-      ]
-    : idempotencyKey
+  const [en, ur] =
+    idempotencyKey && navigator.onLine
       ? [
           'No answer came, so this may have been saved already. Check the internet and save it again as it stands: nothing is booked twice.',
           'جواب نہیں آیا، شاید یہ محفوظ ہو چکا ہے۔ انٹرنیٹ دیکھ کر اسے ایسے ہی دوبارہ محفوظ کریں: کچھ بھی دو بار درج نہیں ہوگا۔',
         ]
       : [
-          'The server does not answer. Check the internet and try again.',
-          'سرور جواب نہیں دے رہا۔ انٹرنیٹ چیک کر کے دوبارہ کوشش کریں۔',
+          'No internet connection. Check the network and try again.',
+          'انٹرنیٹ نہیں ہے۔ نیٹ ورک چیک کر کے دوبارہ کوشش کریں۔',
         ]
   return new ApiError(0, code, en, ur)
 }

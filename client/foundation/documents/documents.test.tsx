@@ -156,7 +156,7 @@ test('a PDF request without an answer fails after a minute and can be repeated',
   expect(button().disabled).toBe(true)
   await act(() => vi.advanceTimersByTimeAsync(1_000))
   expect(button().disabled).toBe(false)
-  screen.getByText(/The server does not answer/)
+  screen.getByText(/No internet connection/)
   expect(isOnline()).toBe(true)
 })
 

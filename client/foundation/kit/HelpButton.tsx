@@ -1,7 +1,7 @@
 import { CircleQuestionMark } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import type { Help, HelpTerm } from '../../help/terms.ts'
-import { type Language, languageTags, translator, useLanguage } from '../text/translator.ts'
+import { type Language, translator, useLanguage } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomSheet } from './BottomSheet.tsx'
 import {
@@ -120,7 +120,7 @@ function HelpText({ term, language }: Omit<HelpContentProps, 'onChoose'>) {
     return ur ? addDirectionMarks(text) : text
   }
   return (
-    <div dir={ur ? 'rtl' : 'ltr'} lang={languageTags[language]} className={ur ? 'urdu' : ''}>
+    <div dir={ur ? 'rtl' : 'ltr'} lang={ur ? 'ur' : 'en'} className={ur ? 'urdu' : ''}>
       <h3 className={ur ? 'text-xl leading-[1.8] font-bold' : 'text-lg font-extrabold'}>
         {translate(`${term}.title`)}
       </h3>

@@ -1,5 +1,5 @@
 import { readTextFromLocalStorage, writeTextToLocalStorage } from '../connection/localStorage.ts'
-import { type Language, languageNames, translator, uiLanguages } from '../text/translator.ts'
+import { type Language, languageNames, translator } from '../text/translator.ts'
 
 /* Loads the texts behind the "?" buttons when the user opens the first of them. */
 
@@ -9,7 +9,10 @@ const helpImports: Record<Language, () => Promise<{ default: Record<string, unkn
   en: () => import('../../help/en.ts'),
 }
 
-export const helpLanguages = uiLanguages.map((code) => ({ code, name: languageNames[code] }))
+export const helpLanguages = (['ur', 'roman', 'en'] as const).map((code) => ({
+  code,
+  name: languageNames[code],
+}))
 
 const storageKey = 'veltora.helpLang'
 

@@ -242,7 +242,7 @@ test('after two scans, the second code’s page stays open, even if the first sc
 
 test.each([
   { why: 'the shop does not know', reply: nothing, words: 'Item not found' },
-  { why: 'could not be looked up', reply: dropConnection, words: 'The server does not answer' },
+  { why: 'could not be looked up', reply: dropConnection, words: 'No internet connection' },
 ])('a scanned code that $why shows a message with the button "Add it"', async ({ reply, words }) => {
   mockServer({ 'GET /barcodes/lookup': reply })
   openApp()

@@ -87,7 +87,6 @@ function usePasswordReset(phone: string, onDone: () => void) {
     busy,
     errorAlert: message && <Alert text={message} />,
     codeSent,
-    enterOtherNumber: () => setCodeSent(false),
     codeToken,
     codeField: { value: code, onChange: setCode },
     passwordField: { value: password, onChange: setPassword },
@@ -169,11 +168,6 @@ function CodeStep({ phone, passwordReset }: Omit<StepProps, 'setPhone'>) {
         disabled={passwordReset.codeField.value.length < 4}
       />
       <TextButton text="otp.resend" disabled={passwordReset.busy} onClick={passwordReset.sendCode} />
-      <TextButton
-        text="otp.otherNumber"
-        disabled={passwordReset.busy}
-        onClick={passwordReset.enterOtherNumber}
-      />
     </Form>
   )
 }

@@ -4,14 +4,13 @@ import { minPasswordLength } from '../../../contract/users/secrets.ts'
 import { ApiError, apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, Text, TextField } from '../kit/index.ts'
-import { useUiLanguage } from '../text/uiLanguage.ts'
+import { useLanguage } from '../text/translator.ts'
 import { AuthLayout } from './AuthLayout.tsx'
 import { completeSignIn, isCodeExpired, useAttempt } from './attempt.ts'
 import { CodeField } from './CodeField.tsx'
-import { TextButton } from './TextButton.tsx'
 
 export function SignupPage() {
-  const { ur } = useUiLanguage()
+  const language = useLanguage()
   const [form, setForm] = useState({ shop_name: '', owner_name: '', city: '', phone: '', password: '' })
   /**
    * `phone`: the phone number to which a code was sent. `codeToken`: the server's confirmation that the user has entered the
@@ -24,7 +23,8 @@ export function SignupPage() {
   const phone = phoneForApi(form.phone)
   const currentCode = sentCode?.phone === phone ? sentCode : undefined
   const codeToken = currentCode?.codeToken
-  const locale = ur ? 'ur' : 'en'
+  // Documents have no Roman Urdu, so whoever reads it gets them in Urdu.
+  const locale = language === 'en' ? 'en' : 'ur'
   const anonymousOptions = { auth: false }
 
   function submit() {
@@ -101,11 +101,7 @@ export function SignupPage() {
               disabled={code.length < 4 || codeToken !== undefined}
               onClick={confirmCode}
             />
-            {codeToken ? (
-              <Alert text="otp.verified" kind="success" />
-            ) : (
-              <TextButton text="otp.resend" disabled={busy} onClick={() => attempt(sendCode)} />
-            )}
+            {codeToken && <Alert text="otp.verified" kind="success" />}
           </div>
         )}
         {message && <Alert text={message} />}

@@ -21,11 +21,10 @@ test('a screen shows the chosen language, or another language if a text isn’t 
   expect(document.documentElement.dir).toBe('ltr')
 })
 
-test('values keep their order inside an Urdu text, and a range of two equal amounts is shown as one amount', () => {
+test('values keep their order inside an Urdu text', () => {
   expect(fillIn('{{n}} of {{n}}, {{who}}', { n: 3, who: 'Ali' })).toBe('3 of 3, Ali')
   expect(fillIn('Rs. {{n}} باقی، {{x}}', { n: 500 })).toBe('\u2068Rs.\u00a0500\u2069 باقی، {{x}}')
   expect(fillIn('Rs. {{a}} – {{b}}', { a: '46,500', b: '47,000' })).toBe('Rs. 46,500 – 47,000')
-  expect(fillIn('Rs. {{a}} – {{b}}', { a: '46,500', b: '46,500' })).toBe('Rs. 46,500')
   expect(fillIn('اگلی تاریخ: {{day}}', { day: '18-01-2027' })).toBe(
     'اگلی تاریخ: \u206818-\u206001-\u20602027\u2069',
   )

@@ -1,7 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { readTextFromLocalStorage, writeTextToLocalStorage } from '../connection/localStorage.ts'
-import { withCurrency } from '../format/money.ts'
 import { dictionary, type Language, loadLanguage, type Texts } from './dictionary.ts'
 import { stripInvisibleMarks } from './invisibleMarks.ts'
 import { findShopText } from './shopTexts.ts'
@@ -10,12 +9,9 @@ import { applySingular } from './singular.ts'
 export type { Language, Texts }
 
 /** The languages in the order in which they are offered. */
-export const uiLanguages: Language[] = ['ur', 'roman', 'en']
+export const uiLanguages: Language[] = ['en', 'ur', 'roman']
 /** The short name of each language, in that language. */
 export const languageNames: Record<Language, string> = { ur: 'اردو', roman: 'Roman', en: 'English' }
-
-/** The language tags for screen readers. Roman Urdu must not be read as English. */
-export const languageTags: Record<Language, string> = { ur: 'ur', roman: 'ur-Latn', en: 'en' }
 
 const isLanguage = (value: unknown): value is Language => uiLanguages.includes(value as Language)
 
@@ -30,7 +26,7 @@ const listeners = new Set<() => void>()
 /** Redraws all components that show texts. */
 function redrawTexts() {
   textsVersion++
-  document.documentElement.lang = languageTags[language]
+  document.documentElement.lang = language === 'ur' ? 'ur' : 'en'
   document.documentElement.dir = language === 'ur' ? 'rtl' : 'ltr'
   for (const listener of listeners) listener()
 }
@@ -122,29 +118,24 @@ export const nameOf = ({ name, name_ur }: { name: string; name_ur?: string | nul
 /** Fills in the placeholders of a text for the screen: `fillIn(pick('loan.days'), { n: 5 })`. */
 export function fillIn(text: string, values: Record<string, string | number>): string {
   const isUrdu = /[\u0600-\u06FF]/.test(text)
-  // The texts contain "Rs.", but a shop can have another currency symbol, before or after the amount.
   return applySingular(text, values).replace(
-    /Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}%?/g,
-    (placeholder, amount?: string) => {
-      const unfilledText = amount ?? placeholder
-      const filledText = unfilledText
-        .replace(/\{\{(\w+)\}\}/g, (match, name) => (name in values ? `${values[name]}` : match))
-        // Shorten a range of two equal amounts to a single amount.
-        .replace(/^(.+) – \1$/, '$1')
-      if (filledText === unfilledText) return placeholder
-      const value = amount ? withCurrency(filledText) : filledText
-      return isUrdu ? isolateValue(value, amount !== undefined) : value
+    /Rs\. \{\{\w+\}\}(?: – \{\{\w+\}\})?|\{\{\w+\}\}%?/g,
+    (placeholder) => {
+      const value = placeholder.replace(/\{\{(\w+)\}\}/g, (match, name) =>
+        name in values ? `${values[name]}` : match,
+      )
+      return isUrdu && value !== placeholder ? isolateValue(value) : value
     },
   )
 }
 
 /**
- * Isolates a value in an Urdu text with direction marks, including a following "%". Otherwise a date or "Rs. 500" would be
- * reversed.
+ * Isolates a value in an Urdu text with direction marks, including "Rs." before and "%" after it. Otherwise a date or "Rs. 500"
+ * would be reversed.
  */
-function isolateValue(value: string, isAmount: boolean): string {
+function isolateValue(value: string): string {
   // Prevent line breaks inside an amount, date or number: its halves would be in the wrong order.
-  const unbreakableValue = isAmount
+  const unbreakableValue = value.startsWith('Rs. ')
     ? value.replaceAll(' ', '\u00a0')
     : value.replace(/\w-(?=\d)/g, '$&\u2060')
   return `\u2068${unbreakableValue}\u2069`

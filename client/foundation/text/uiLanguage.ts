@@ -1,12 +1,5 @@
 import { singular } from './singular.ts'
-import {
-  inLanguage,
-  type Language,
-  languageTags,
-  resolveText,
-  type TextValue,
-  useLanguage,
-} from './translator.ts'
+import { inLanguage, type Language, resolveText, type TextValue, useLanguage } from './translator.ts'
 
 export type TextSize = 'sm' | 'md' | 'lg' | 'xl'
 
@@ -45,6 +38,6 @@ export function useUiLanguage(): UiLanguage {
     },
     cls: (size) => (ur ? sizeClasses[size].urdu : sizeClasses[size].latin),
     dir: ur ? 'rtl' : 'ltr',
-    lang: languageTags[language],
+    lang: language === 'ur' ? 'ur' : 'en',
   }
 }

@@ -15,7 +15,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { usePageTitle } from '../../foundation/pageTitle.ts'
 import { useSignOut } from '../../foundation/shell/signOut.tsx'
-import { switchLanguage, uiLanguages, useLanguage } from '../../foundation/text/translator.ts'
+import { switchLanguage, useLanguage } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ChangePasswordSheet } from '../sign-in/ChangePasswordSheet.tsx'
 import { FingerprintCard } from '../sign-in/FingerprintCard.tsx'
@@ -95,7 +95,10 @@ const LanguageCard = () => (
   <div className="card p-4">
     <FieldLabel label="more.language" help="more.language" />
     <SegmentedChoice
-      options={uiLanguages.map((value) => ({ value, text: `docLang.${value}` as const }))}
+      options={(['ur', 'roman', 'en'] as const).map((value) => ({
+        value,
+        text: `docLang.${value}` as const,
+      }))}
       value={useLanguage()}
       onChange={switchLanguage}
     />

@@ -5,8 +5,7 @@ import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { useSyncDocumentLanguage, withDocumentLanguage } from '../../foundation/documents/language.ts'
-import { setCurrencySettings } from '../../foundation/format/index.ts'
-import { fillIn } from '../../foundation/text/translator.ts'
+import { formatMoney, setCurrencySettings } from '../../foundation/format/index.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { shopSettings } from '../../testing/records.ts'
 import { openScreen, tap, typeText } from '../../testing/screen.tsx'
@@ -175,12 +174,12 @@ test('a price code pattern can be saved only if the server’s preview accepts i
   expect(server.shop.price_code?.digits.join('')).toBe('PZWERTYUIO')
 })
 
-test('a new currency applies to amounts in sentences, and a new shop language to printed documents', async () => {
+test('a new currency applies to all amounts, and a new shop language to printed documents', async () => {
   const server = await openSettings({ default_locale: 'en' })
   fireEvent.click(screen.getByText('PKR'))
   fireEvent.click(screen.getByText('After (500 PKR)'))
   await tap(button('save-currency'))
-  expect(fillIn('{{n}} at Rs. {{a}} – {{b}}', { n: 2, a: 5, b: 9 })).toBe('2 at 5 – 9 PKR')
+  expect(formatMoney(5)).toBe('5 PKR')
 
   server.shop = { ...server.shop, default_locale: 'ur' }
   await act(() => queryCache.invalidateQueries())

@@ -199,7 +199,7 @@ test('a photo that fails to upload shows an error, can be chosen again, and does
   await choosePhoto('sellerPhoto', 'face.jpg')
   answer = dropConnection
   await choosePhoto('cnicBack', 'back.jpg')
-  await screen.findByText(/The server does not answer/)
+  await screen.findByText(/No internet connection/)
   answer = () => ({ path: 'back.jpg' })
   await choosePhoto('cnicBack', 'back.jpg')
   await choosePhoto('cnicFront', 'half.jpg')
