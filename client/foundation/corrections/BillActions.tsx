@@ -5,16 +5,7 @@ import { useIsMounted } from '../connection/entries.ts'
 import { queryString, refreshShopData } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
-import {
-  BottomSheet,
-  Button,
-  Form,
-  IgnoreEarlyTaps,
-  SaveButton,
-  Text,
-  TextField,
-  useReason,
-} from '../kit/index.ts'
+import { BottomSheet, Button, Form, SaveButton, Text, TextField, useReason } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { ChangePreviewPanel } from './ChangePreviewPanel.tsx'
@@ -86,23 +77,12 @@ export const isStaleRecordError = (error: unknown) =>
 interface SheetProps extends Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'previewUrl'> {
   /** True if the sheet was opened on the document's own page. Its title then doesn't need the document number. */
   isOnOwnPage?: boolean
-  /** The reason that the user has already typed on the sheet below. */
-  typedReason?: string
   onClose: () => void
 }
 
-export function DeleteDocumentSheet({
-  kind,
-  id,
-  no,
-  onDone,
-  previewUrl,
-  isOnOwnPage,
-  typedReason,
-  onClose,
-}: SheetProps) {
+export function DeleteDocumentSheet({ kind, id, no, onDone, previewUrl, isOnOwnPage, onClose }: SheetProps) {
   const { pick } = useUiLanguage()
-  const { reason, isMissing: isReasonMissing, field: reasonFieldProps } = useReason(undefined, typedReason)
+  const { reason, isMissing: isReasonMissing, field: reasonFieldProps } = useReason()
   const [hasRecordChanged, setHasRecordChanged] = useState(false)
   const previewQuery = useUncachedQuery({ url: previewUrl, key: id })
   // With this token, the server can refuse the delete if the preview on the screen is outdated. Only returns have a preview.
@@ -127,46 +107,42 @@ export function DeleteDocumentSheet({
       previewQuery.refetch()
     }
   }
-  const form = (
-    <Form onSubmit={deleteDocument}>
-      <DeleteBlockers kind={kind} id={id} onGo={onClose} />
-      {previewUrl && (
-        <ChangePreviewPanel
-          pv={previewQuery.data}
-          loading={previewQuery.loading}
-          error={previewQuery.error}
-          changed={hasRecordChanged}
-        />
-      )}
-      <DeleteWarning kind={kind} />
-      <TextField
-        {...reasonFieldProps}
-        help="void"
-        placeholder={pick('bill.reasonPh')}
-        autoFocus
-        maxLength={300}
-      />
-      <Text text="bill.kept" size="sm" tone="muted" />
-      <SaveButton
-        mutation={{
-          isPending: deleteMutation.isPending,
-          error: isPreviewStale(deleteMutation.error) ? null : deleteMutation.error,
-        }}
-        variant="danger"
-        text={isOnOwnPage ? 'common.confirm' : 'bill.deleteConfirm'}
-        data-testid="bill-delete-confirm"
-        disabled={isReasonMissing}
-      />
-    </Form>
-  )
   return (
     <BottomSheet
       open
       onClose={onClose}
       title={isOnOwnPage ? 'common.void' : { en: `${pick('bill.delete')} · ${no}` }}
     >
-      {/* If the reason is already filled in, a second quick Enter would delete the document before the user has read this. */}
-      {typedReason ? <IgnoreEarlyTaps>{form}</IgnoreEarlyTaps> : form}
+      <Form onSubmit={deleteDocument}>
+        <DeleteBlockers kind={kind} id={id} onGo={onClose} />
+        {previewUrl && (
+          <ChangePreviewPanel
+            pv={previewQuery.data}
+            loading={previewQuery.loading}
+            error={previewQuery.error}
+            changed={hasRecordChanged}
+          />
+        )}
+        <DeleteWarning kind={kind} />
+        <TextField
+          {...reasonFieldProps}
+          help="void"
+          placeholder={pick('bill.reasonPh')}
+          autoFocus
+          maxLength={300}
+        />
+        <Text text="bill.kept" size="sm" tone="muted" />
+        <SaveButton
+          mutation={{
+            isPending: deleteMutation.isPending,
+            error: isPreviewStale(deleteMutation.error) ? null : deleteMutation.error,
+          }}
+          variant="danger"
+          text={isOnOwnPage ? 'common.confirm' : 'bill.deleteConfirm'}
+          data-testid="bill-delete-confirm"
+          disabled={isReasonMissing}
+        />
+      </Form>
     </BottomSheet>
   )
 }

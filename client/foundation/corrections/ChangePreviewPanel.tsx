@@ -8,7 +8,7 @@ import { DotSeparated, ErrorNote, KeyValueRow, LoadingRows, MoneyAmount, Text } 
 import { builtInAccountName } from '../text/builtInAccount.ts'
 import { fillIn, type TextValue, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { describeBlockers } from './DeleteBlockers.tsx'
+import { blockerText } from './DeleteBlockers.tsx'
 
 interface Props {
   pv?: ChangePreview
@@ -77,13 +77,11 @@ function BlockedChange({ preview }: { preview: ChangePreview }) {
         <Text text={preview.undo || preview.kind === 'sale' ? 'delchk.title' : 'ret.pv.wrongKind'} bold />
       </div>
       {/* The texts under `undo` are about deleting a document, those under `back` about returning goods. */}
-      {describeBlockers(preview.blockers ?? [], preview.undo ? ['undo'] : ['back']).map(
-        ({ blocker, text }, i) => (
-          <p key={i} data-testid={`pv-blocker-${blocker.code}`}>
-            {text}
-          </p>
-        ),
-      )}
+      {preview.blockers?.map((blocker, i) => (
+        <p key={i} data-testid={`pv-blocker-${blocker.code}`}>
+          {blockerText(blocker, preview.undo ? ['undo'] : ['back'])}
+        </p>
+      ))}
     </div>
   )
 }
@@ -173,7 +171,7 @@ function ImpactList({ preview }: { preview: ChangePreview }) {
           .filter(({ before, after }) => before !== after || after !== 0)
           .map(({ party_id, name, before, after }) => (
             <li key={party_id} data-testid="pv-khata">
-              {fillIn(pick('ret.pv.khata'), { name })}: {describeBalance(before)} {ur ? '←' : '→'}{' '}
+              {fillIn(pick('ret.pv.khata'), { name })} {describeBalance(before)} {ur ? '←' : '→'}{' '}
               <b>{describeBalance(after)}</b>
             </li>
           ))}

@@ -42,7 +42,9 @@ function ConfirmSheet({
           <bdi className={`break-words ${ur ? 'urdu' : ''}`}>{recordName}</bdi>
         </div>
         {warningKind ? <DeleteWarning kind={warningKind} /> : <Text text={hint} tone="muted" />}
-        {asksReason && <TextField {...reasonFieldProps} label="crud.reason" autoFocus maxLength={2000} />}
+        {asksReason && (
+          <TextField {...reasonFieldProps} label="crud.reason" autoFocus maxLength={undefined} />
+        )}
         <SaveButton
           mutation={deleteMutation}
           variant="danger"

@@ -44,31 +44,31 @@ export function DeleteBlockers({ kind, id, isForEdit = false, onGo }: Props) {
         <Text text={isForEdit ? 'delchk.edit.intro' : 'delchk.intro'} size="sm" tone="muted" />
       )}
       <ul className="divide-y divide-gold/30">
-        {describeBlockers(deleteCheck.blockers, isForEdit ? ['edit', 'undo'] : ['undo']).map(
-          ({ blocker, text }, i) => (
-            <li
-              key={i}
-              data-testid={`blocker-${blocker.code}`}
-              className={`flex items-center gap-3 py-2 ${cls('md')}`}
-            >
-              <span className="min-w-0 flex-1">{text}</span>
-              {blocker.to && (
-                <button
-                  type="button"
-                  data-testid="blocker-open"
-                  onClick={() => {
-                    onGo?.()
-                    navigate(blocker.to!)
-                  }}
-                  className="flex min-h-11 shrink-0 items-center gap-1 rounded-control bg-ink ps-3.5 pe-2 font-semibold text-white"
-                >
-                  {pick('delchk.open')}
-                  <DirChevron />
-                </button>
-              )}
-            </li>
-          ),
-        )}
+        {deleteCheck.blockers.map((blocker, i) => (
+          <li
+            key={i}
+            data-testid={`blocker-${blocker.code}`}
+            className={`flex items-center gap-3 py-2 ${cls('md')}`}
+          >
+            <span className="min-w-0 flex-1">
+              {blockerText(blocker, isForEdit ? ['edit', 'undo'] : ['undo'])}
+            </span>
+            {blocker.to && (
+              <button
+                type="button"
+                data-testid="blocker-open"
+                onClick={() => {
+                  onGo?.()
+                  navigate(blocker.to!)
+                }}
+                className="flex min-h-11 shrink-0 items-center gap-1 rounded-control bg-ink ps-3.5 pe-2 font-semibold text-white"
+              >
+                {pick('delchk.open')}
+                <DirChevron />
+              </button>
+            )}
+          </li>
+        ))}
       </ul>
     </div>
   )
@@ -77,32 +77,7 @@ export function DeleteBlockers({ kind, id, isForEdit = false, onGo }: Props) {
 /** Lists the reasons that the server gave for refusing a correction. */
 export function RefusalBlockers({ error }: { error: unknown }) {
   const details = error instanceof ApiError ? (error.details as { blockers?: DeleteBlocker[] }) : null
-  return describeBlockers(details?.blockers ?? [], ['undo']).map(({ text }) => (
-    <Notice key={text}>{text}</Notice>
-  ))
-}
-
-/**
- * Returns the texts for the reasons against a delete. Reasons about the same document share a text: a bill with fifty phones
- * needs only one.
- */
-export function describeBlockers(blockers: DeleteBlocker[], variants?: TextVariants) {
-  const groups = new Map<string, { blocker: DeleteBlocker; otherCount: number }>()
-  for (const blocker of blockers) {
-    const groupKey = `${blocker.code} ${blocker.ref} ${blocker.to}`
-    const existingGroup = blocker.ref && groups.get(groupKey)
-    if (existingGroup) existingGroup.otherCount++
-    else groups.set(blocker.ref ? groupKey : `${groupKey} ${groups.size}`, { blocker, otherCount: 0 })
-  }
-  return Array.from(groups.values(), ({ blocker, otherCount }) => ({
-    blocker,
-    text: [
-      blockerText(blocker, variants),
-      otherCount > 0 && currentTranslator()('delchk.more', { n: otherCount }),
-    ]
-      .filter(Boolean)
-      .join(' '),
-  }))
+  return details?.blockers?.map((blocker, i) => <Notice key={i}>{blockerText(blocker, ['undo'])}</Notice>)
 }
 
 type TextVariants = ('edit' | 'undo' | 'back')[]

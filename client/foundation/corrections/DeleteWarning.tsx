@@ -51,7 +51,6 @@ export function DeleteWarning({ kind }: { kind: DeleteKind }) {
       </div>
       <p className={`font-semibold text-ink ${size}`}>{pick(`del.${kind}.effect`)}</p>
       {kindsWithMoney.includes(kind) && <p className={`text-ink ${size}`}>{pick('del.orTheBank')}</p>}
-      {kind === 'party' && <p className={`text-ink ${size}`}>{pick('del.party.stays')}</p>}
       <p className={`text-muted ${size}`}>
         <b>{pick('del.example')}</b>: {pick(`del.${kind}.example`)}
       </p>

@@ -8,13 +8,12 @@ import {
   BottomSheet,
   DateField,
   Form,
-  InlineButton,
   SaveButton,
   Text,
   TextField,
   useReason,
 } from '../kit/index.ts'
-import { DeleteDocumentSheet, isStaleRecordError } from './BillActions.tsx'
+import { isStaleRecordError } from './BillActions.tsx'
 
 type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date' | 'payment_token'> &
   Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>
@@ -39,7 +38,6 @@ const toFormFields = ({ amount, date, notes, due_date }: EditedPayment) => ({
 function EditSheet({ payment, onClose, onDone }: Omit<Props, 'p'> & { payment: EditedPayment }) {
   /** The payment as the user has seen it. The server refuses the edit if somebody else has changed the payment since. */
   const [basePayment] = useState(payment)
-  const [isDeleting, setDeleting] = useState(false)
   const [typedFields, setTypedFields] = useState(() => toFormFields(payment))
   const { reason, isMissing: isReasonMissing, field: reasonFieldProps } = useReason()
   const { amount, date, notes, dueDate } = typedFields
@@ -96,22 +94,6 @@ function EditSheet({ payment, onClose, onDone }: Omit<Props, 'p'> & { payment: E
           disabled={!(Number(amount) > 0) || isReasonMissing}
         />
       </Form>
-      {/*
-       * A payment that was entered twice or for the wrong person can't be corrected by its amount, so offer to delete it, too.
-       */}
-      <div className="mt-3 text-center">
-        <InlineButton text="bill.delete" tone="text-payable" onClick={() => setDeleting(true)} />
-      </div>
-      {isDeleting && (
-        <DeleteDocumentSheet
-          kind={isLending ? 'lending' : 'payment'}
-          id={basePayment.id}
-          no={basePayment.no}
-          typedReason={reason}
-          onClose={() => setDeleting(false)}
-          onDone={onClose}
-        />
-      )}
     </BottomSheet>
   )
 }

@@ -1,4 +1,4 @@
-import { fireEvent, screen } from '@testing-library/react'
+import { screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { expect, test, vi } from 'vitest'
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
@@ -11,7 +11,6 @@ import {
   ChangePreviewPanel,
   ConfirmDelete,
   DeleteBlockers,
-  describeBlockers,
   PaymentEditSheet,
   RowActions,
 } from './index.ts'
@@ -66,21 +65,6 @@ test.each<[string, DeleteBlocker]>([
   ],
   ['Galaxy A54 is not in the shop any more.', { code: 'eaten_by_goat' as 'sold', phone: 'Galaxy A54' }],
 ])('a blocker of a deletion is shown as: %s', (text, blocker) => expect(blockerText(blocker)).toBe(text))
-
-test('phones that were sold on the same bill are merged into one blocker', () => {
-  const sold = (phone: string, ref: string): DeleteBlocker => ({
-    code: 'sold',
-    phone,
-    who: 'Ali',
-    ref,
-    to: ref,
-  })
-  const lot = [sold('A15 (1)', 'INV-1'), sold('A15 (2)', 'INV-1'), sold('A15 (3)', 'INV-2')]
-  const away: DeleteBlocker[] = ['A15 (4)', 'A15 (5)'].map((phone) => ({ code: 'not_in_shop', phone }))
-  const texts = describeBlockers([...lot, ...away]).map(({ text }) => text)
-  expect(texts).toHaveLength(4)
-  expect(texts[0]).toMatch(/^A15 \(1\) was sold on .* \(and 1 more\)$/)
-})
 
 test('the blocker for a phone on amanat says to take the phone back, but for a deletion, to cancel its loan', () => {
   const lent: DeleteBlocker = { code: 'on_loan', phone: 'Galaxy A54', who: 'Ali' }
@@ -198,7 +182,7 @@ test('a preview shows the changes of stock, cash and khata, and the journal only
     '1 phone(s) go back to the customer as sold',
     'No cash moves now',
     'Rs. 500 is kept by the shop',
-    "Bilal's khata: owes Rs. 5,000 → nothing owed",
+    "Bilal's khata owes Rs. 5,000 → nothing owed",
   ])
   expect(screen.queryByTestId('pv-books')).toBeNull()
   unmount()
@@ -275,21 +259,6 @@ test.each([
     expect(onClose).toHaveBeenCalledOnce()
   },
 )
-
-test('a payment can be deleted from its edit sheet, with the reason typed there', async () => {
-  const requests = mockServer()
-  const onClose = vi.fn()
-  await show(<PaymentEditSheet p={{ ...lent, purpose: null }} onClose={onClose} />)
-  typeText(screen.getByTestId('pedit-reason'), 'another man paid')
-  await tap(screen.getByRole('button', { name: 'Delete' }))
-  // If the Enter key that opened the dialog is held down, it must not also delete the payment.
-  expect(fireEvent.keyDown(screen.getAllByLabelText('Reason').at(-1)!, { key: 'Enter' })).toBe(false)
-  await tap(screen.getByTestId('bill-delete-confirm'))
-  expect(requests.filter(({ method }) => method === 'POST')).toMatchObject([
-    { path: '/api/v1/payments/7/void', body: { reason: 'another man paid' } },
-  ])
-  expect(onClose).toHaveBeenCalledOnce()
-})
 
 test('a payment that another user has edited meanwhile is not overwritten, even by a retry', async () => {
   const requests = mockServer({ 'PUT /payments/:id': refusal(409, 'preview_stale') })

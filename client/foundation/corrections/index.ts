@@ -6,7 +6,7 @@ export {
 } from './BillActions.tsx'
 export { ChangePreviewPanel } from './ChangePreviewPanel.tsx'
 export { ConfirmDelete } from './ConfirmDelete.tsx'
-export { blockerText, DeleteBlockers, describeBlockers, RefusalBlockers } from './DeleteBlockers.tsx'
+export { blockerText, DeleteBlockers, RefusalBlockers } from './DeleteBlockers.tsx'
 export { DeleteWarning } from './DeleteWarning.tsx'
 export { IconAction } from './IconAction.tsx'
 export { PaymentEditSheet } from './PaymentEditSheet.tsx'

@@ -49,11 +49,14 @@ export async function readReturnableLines(
   bill: LiveBill,
   lineIds: string[],
 ): Promise<BillLine[]> {
-  const lines = await listViaJson<BillLine & { returned_with: string | null; return_id: string | null }>(
+  const lines = await listViaJson<
+    BillLine & { returned_with: string | null; amount: number; return_id: string | null }
+  >(
     tx,
     sql`
     select id, label, device_id, round, item_id, movement_id, ${amountColumnsSql[kind]}, return_id,
-      (select no from bill_return where shop_id = line.shop_id and id = line.return_id) as returned_with
+      (select no from bill_return where shop_id = line.shop_id and id = line.return_id) as returned_with,
+      (select rupees(amount_paisa) from bill_return where shop_id = line.shop_id and id = line.return_id) as amount
     from ${rawSql(kind)}_line line
     where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill.id} and id = any(${lineIds}::uuid[]) order by position`,
   )
@@ -64,7 +67,7 @@ export async function readReturnableLines(
   if (!returnedLine) return lines
   const no = returnedLine.returned_with!
   const to = `/returns?id=${returnedLine.return_id}`
-  const blockers: DeleteBlocker[] = [{ code: 'has_return', phone: returnedLine.label, ref: no, to }]
+  const blockers: DeleteBlocker[] = [{ code: 'has_return', ref: no, amount: returnedLine.amount, to }]
   throw new Refusal('already_returned', { what: returnedLine.label, no }, { blockers })
 }
 
