@@ -3,8 +3,8 @@ export interface Country {
   /** The country code, without a plus sign. */
   dial: string
   /** The minimum and maximum number of digits, without leading zeros. */
-  minDigits: number
-  maxDigits: number
+  min: number
+  max: number
   example: string
 }
 
@@ -73,12 +73,12 @@ export const countries: Country[] = [
     .map((row) => {
       const [iso = '', dial = '', length = '', ...example] = row.split(' ')
       const [min, max = min] = length.split('-').map(Number)
-      return { iso, dial, minDigits: min!, maxDigits: max!, example: example.join(' ') }
+      return { iso, dial, min: min!, max: max!, example: example.join(' ') }
     }),
   ...otherCountries
     .trim()
     .split(/,\s/)
-    .map((row) => ({ iso: row.slice(0, 2), dial: row.slice(3), minDigits: 4, maxDigits: 13, example: '' })),
+    .map((row) => ({ iso: row.slice(0, 2), dial: row.slice(3), min: 4, max: 13, example: '' })),
 ]
 
 const countriesByIso = new Map(countries.map((country) => [country.iso, country]))

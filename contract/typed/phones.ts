@@ -17,7 +17,7 @@ export const isLandline = (phone: string) => /^0[124-9]\d{7,9}$/.test(phone)
 
 interface PhoneParts {
   country: Country
-  nationalDigits: string
+  national: string
 }
 
 /** Parses a number with its country code: +971 50 123 4567, 0044 7911 123456. */
@@ -26,7 +26,7 @@ export function parseInternational(text: string): PhoneParts | undefined {
   const digits = internationalNumber.replace(/\D/g, '')
   for (const length of [1, 2, 3]) {
     const country = countryByDial(digits.slice(0, length))
-    if (country) return { country, nationalDigits: stripLeadingZeros(digits.slice(length)) }
+    if (country) return { country, national: stripLeadingZeros(digits.slice(length)) }
   }
 }
 
@@ -41,7 +41,7 @@ export function phoneForApi(text: string): string {
   const phone = removeSeparators(text)
   if (!/^\+?\d+$/.test(phone)) return text.trim()
   const foreign = parseForeign(phone)
-  if (foreign) return `+${foreign.country.dial}${foreign.nationalDigits}`
+  if (foreign) return `+${foreign.country.dial}${foreign.national}`
   return (
     phone
       // Replace Pakistan's country code by a 0, also in "+92 (0)300". A spreadsheet may have removed the plus sign: "92300".

@@ -5,8 +5,7 @@ import { translateAccountName } from '../../../contract/money/account-names.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { formatDate, formatWhole, withCurrency } from '../format/index.ts'
 import { DotSeparated, ErrorNote, KeyValueRow, LoadingRows, MoneyAmount, Text } from '../kit/index.ts'
-import { builtInAccountName } from '../text/builtInAccount.ts'
-import { fillIn, type TextValue, translator } from '../text/translator.ts'
+import { buildTextKey, fillIn, type TextValue, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { blockerText } from './DeleteBlockers.tsx'
 
@@ -241,7 +240,8 @@ const decimalsFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3
 /** Returns the name of a ledger account. Removes the party's id, which is part of the account of a khata. */
 function ledgerAccountName(account: string): TextValue {
   const name = account.replace(/^expense:|:[0-9a-f-]{36}$/gi, '')
-  return translator.has(`books.line.${name}`) ? builtInAccountName(name) : translateAccountName(name)
+  const builtInName = buildTextKey('books.line.', name)
+  return translator.has(builtInName) ? builtInName : translateAccountName(name)
 }
 
 function JournalTable({ lines }: { lines: NonNullable<ChangePreview['journal']> }) {

@@ -113,8 +113,8 @@ describe('phone numbers', () => {
     expect(countries[16]).toMatchObject({
       iso: 'BD',
       dial: '880',
-      minDigits: 10,
-      maxDigits: 10,
+      min: 10,
+      max: 10,
       example: '1712 345678',
     })
     expect(new Set(countries.map(({ dial }) => dial)).size).toBe(207 - 2)
@@ -133,7 +133,7 @@ describe('phone numbers', () => {
     '%s is split into country and national number if it starts with a known calling code',
     (text, iso, national) => {
       const parts = parseInternational(text)
-      expect([parts?.country.iso, parts?.nationalDigits]).toEqual([iso, national])
+      expect([parts?.country.iso, parts?.national]).toEqual([iso, national])
     },
   )
 

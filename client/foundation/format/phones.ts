@@ -13,12 +13,12 @@ export { addMissingPlus, parseInternational, phoneForApi }
 /** Returns a Pakistani number without its country code and its leading 0: 3001234567. */
 function pakistaniNational(text: string): string {
   const digits = digitsOnly(text)
-  const nationalDigits = digits.startsWith('0092')
+  const national = digits.startsWith('0092')
     ? digits.slice(4)
     : digits.startsWith('92') && digits.length > 10
       ? digits.slice(2)
       : digits
-  return nationalDigits.replace(/^0/, '').slice(0, 10)
+  return national.replace(/^0/, '').slice(0, 10)
 }
 
 // Parses a stored foreign number, which always begins with a plus sign.
@@ -29,16 +29,16 @@ export const countryOfNumber = (storedPhone: string): Country =>
   parseStoredForeign(storedPhone)?.country ?? pakistan
 
 export const nationalPart = (storedPhone: string): string =>
-  parseStoredForeign(storedPhone)?.nationalDigits ?? pakistaniNational(storedPhone)
+  parseStoredForeign(storedPhone)?.national ?? pakistaniNational(storedPhone)
 
 /** Converts a typed number to its stored form. */
 export function composePhone(country: Country, typedNumber: string): string {
   const isForeign = country.dial !== pakistan.dial
-  const nationalDigits = isForeign
-    ? stripLeadingZeros(digitsOnly(typedNumber)).slice(0, country.maxDigits)
+  const national = isForeign
+    ? stripLeadingZeros(digitsOnly(typedNumber)).slice(0, country.max)
     : pakistaniNational(typedNumber)
-  if (!nationalDigits) return ''
-  return isForeign ? `+${country.dial}${nationalDigits}` : `0${nationalDigits}`
+  if (!national) return ''
+  return isForeign ? `+${country.dial}${national}` : `0${national}`
 }
 
 export function isValidPhone(text: string): boolean {
@@ -46,11 +46,11 @@ export function isValidPhone(text: string): boolean {
   if (!phone.startsWith('+')) return /^03\d{9}$/.test(phone)
   const parts = parseInternational(phone)
   if (!parts) return false
-  const { country, nationalDigits } = parts
+  const { country, national } = parts
   return (
-    nationalDigits.length >= country.minDigits &&
-    nationalDigits.length <= country.maxDigits &&
-    country.dial.length + nationalDigits.length <= 15
+    national.length >= country.min &&
+    national.length <= country.max &&
+    country.dial.length + national.length <= 15
   )
 }
 

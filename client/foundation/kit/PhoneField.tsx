@@ -71,7 +71,7 @@ export function PhoneField({
   }
   const changeCountry = (newCountry: Country) => {
     setCountry(newCountry)
-    onChange(composePhone(newCountry, nationalNumber.slice(0, newCountry.maxDigits)))
+    onChange(composePhone(newCountry, nationalNumber.slice(0, newCountry.max)))
   }
 
   const isValid = !nationalNumber || isValidPhone(value) || (allowsLandline && isLandline(value))
@@ -118,16 +118,10 @@ export function PhoneField({
   )
 }
 
-/** Reads a typed number. Without an international code, it belongs to the selected country. */
+/** Reads a typed number. Unless it names a country, it belongs to the selected one. */
 function parsePhone(text: string, selectedCountry: Country): { phone: string; country: Country } {
-  const parsedNumber = parseInternational(text)
-  if (parsedNumber) {
-    const { country, nationalDigits } = parsedNumber
-    return { phone: composePhone(country, nationalDigits), country }
-  }
-  // "+3" or "00" is the beginning of a foreign number, whose country isn't known yet.
-  const isIncomplete = /^(\+|00)/.test(text)
-  return { phone: isIncomplete ? '' : composePhone(selectedCountry, text), country: selectedCountry }
+  const { country, national } = parseInternational(text) ?? { country: selectedCountry, national: text }
+  return { phone: composePhone(country, national), country }
 }
 
 /**

@@ -269,6 +269,9 @@ describe('the phone field', () => {
     ['+971 50 123 4567', '+971501234567', '501234567', '+971'],
     ['0044 07911 123456', '+447911123456', '7911123456', '+44'],
     ['+92 300 1234567', '03001234567', '3001234567', '+92'],
+    // Without a known country code, the digits belong to the chosen country, and are marked if they are no number there.
+    ['+0300 1234567', '03001234567', '3001234567', '+92'],
+    ['+999 123', '0999123', '999123', '+92'],
   ])('accepts %s', (text, value, shown, dial) => {
     render(<PhoneForm />)
     type(text)

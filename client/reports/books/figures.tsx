@@ -1,7 +1,6 @@
 import { formatReportNumber } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
-import { builtInAccountName } from '../../foundation/text/builtInAccount.ts'
-import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
+import { buildTextKey, nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 
 /** Returns the name that the shop has given the account, or the text for a built-in account. */
@@ -13,7 +12,7 @@ export const accountLabel = ({
   key: string
   name?: string
   name_ur?: string | null
-}): TextValue => (name ? nameOf({ name, name_ur }) : builtInAccountName(key))
+}): TextValue => (name ? nameOf({ name, name_ur }) : buildTextKey('books.line.', key))
 
 interface Props {
   label: TextValue

@@ -35,7 +35,7 @@ const builtInAccounts: Record<string, [AccountKind, en: string, ur: string]> = {
   repair_income: ['income', 'Repair income', 'مرمت کی آمدنی'],
   other_income: ['income', 'Other income', 'دیگر آمدنی'],
   cogs: ['expense', 'Cost of goods sold', 'بکے مال کی قیمتِ خرید'],
-  purchases: ['expense', 'Small purchases, not in stock', 'چھوٹی خریداری، اسٹاک کے بغیر'],
+  purchases: ['expense', 'Purchases (items)', 'خریداری (آئٹم)'],
   branch_transfer: ['other', 'Moved to / from branches', 'برانچوں کو گیا / سے آیا'],
 }
 
