@@ -17,8 +17,8 @@ export const billRefusals = {
   },
   fbr_needs_ntn: {
     status: 422,
-    en: 'FBR needs the shop’s NTN, or its owner’s CNIC. Add one of them above first.',
-    ur: 'ایف بی آر کے لیے دکان کا NTN یا مالک کا شناختی کارڈ نمبر ضروری ہے۔ پہلے اوپر ان میں سے ایک لکھیں۔',
+    en: 'FBR needs the shop’s NTN. Add it under Tax registration first; if you have only a CNIC, write that there.',
+    ur: 'ایف بی آر کے لیے دکان کا NTN ضروری ہے۔ پہلے اسے ٹیکس رجسٹریشن میں لکھیں؛ صرف شناختی کارڈ ہو تو وہاں اسی کا نمبر لکھیں۔',
   },
   ntn_in_use: {
     status: 409,

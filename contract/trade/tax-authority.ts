@@ -11,7 +11,7 @@ export const FbrSettings = strictObject({
   enabled: z.boolean(),
   env,
   token_set: z.boolean(),
-  /** The shop's NTN, or else the owner's CNIC. */
+  /** Empty if the shop has entered none. */
   ntn: z.string(),
   kinds,
 })

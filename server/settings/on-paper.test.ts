@@ -17,7 +17,6 @@ const filledIn = {
   registration_no: 'LCCI-771',
   opening_hours: 'Fridays closed',
   owner_name: 'Asif Mehmood',
-  owner_cnic: '35202-1234567-1',
   ntn: '7654321-0',
   strn: '3277876111111',
   fbr_pos_id: 'POS-990011',
@@ -30,6 +29,7 @@ test("a bill shows the shop's details from the settings, except for those that a
   const change = (changes: SettingsChanges) => expectOk(owner.patch('/shops/current', changes))
   await change({
     ...filledIn,
+    owner_cnic: '35202-1234567-1',
     business_type: 'partnership',
     established_year: 2012,
     social: { tiktok: '@noorphones' },
@@ -45,6 +45,7 @@ test("a bill shows the shop's details from the settings, except for those that a
   const bill = await print()
   const others = ['Partnership', 'Since 2012', '@noorphones', 'PK36SCBL', 'NM-000001', '45,000.00']
   expect([...Object.values(filledIn), ...others].filter((text) => !bill.includes(text))).toEqual([])
+  expect(bill).not.toContain('35202')
 
   const switches = {
     tagline: filledIn.tagline,

@@ -130,7 +130,6 @@ function renderHeading(paper: Paper, { title, subtitle, hiddenParts }: Page) {
   const printOptions = shopSettings.print_prefs
   const taxNumbers = [
     shopSettings.ntn && `NTN ${shopSettings.ntn}`,
-    shopSettings.owner_cnic && `CNIC ${shopSettings.owner_cnic}`,
     shopSettings.strn && `STRN ${shopSettings.strn}`,
     shopSettings.fbr_pos_id && `FBR POS ${shopSettings.fbr_pos_id}`,
   ].filter(Boolean)

@@ -208,7 +208,7 @@ test('the tax authority’s token is stored encrypted, and the connection test o
   expect((await (await shop.hire('manager')).get('/fbr/settings')).status).toBe(403)
 })
 
-test('the NTN can’t be removed while bills are filed, unless the owner’s CNIC takes its place', async () => {
+test('bills go on under the owner’s CNIC when the NTN is removed, but sending can be switched on only with an NTN', async () => {
   const { owner, set, jobs, received, sellCable } = await startFiling()
   const save = async (settings: object) => (await owner.patch('/shops/current', settings)).code
   const refused = [await save({ ntn: ' ' }), await save({ ntn: '-' })]
@@ -219,7 +219,9 @@ test('the NTN can’t be removed while bills are filed, unless the owner’s CNI
   await sellCable()
   await jobs.runDueJobs()
   expect(received).toMatchObject([{ bill: { sellerNTNCNIC: '3520212345671' } }])
+  await expectOk(set({ token }))
   await expectOk(set({ enabled: false }))
+  expect((await set({})).code).toBe('fbr_needs_ntn')
   expect(await save({ owner_cnic: null })).toBeUndefined()
 })
 

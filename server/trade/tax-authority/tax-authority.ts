@@ -68,7 +68,13 @@ export function taxAuthority(environment: Environment) {
 
 async function readFbrSettings(tx: Transaction, shop: string, token_set: boolean): Promise<FbrSettings> {
   const { enabled, env, kinds } = await readStoredFbrSettings(tx, shop)
-  return { enabled, env, kinds, token_set, ntn: findTaxpayerNumber(await readShopSettings(tx, shop)) ?? '' }
+  return { enabled, env, kinds, token_set, ntn: await readNtn(tx, shop) }
+}
+
+/** Returns the shop's tax number, or an empty text if none was entered. */
+async function readNtn(tx: Transaction, shop: string) {
+  const { ntn } = await readShopSettings(tx, shop)
+  return findTaxpayerNumber({ ntn, owner_cnic: null }) ?? ''
 }
 
 async function saveFbrSettings(
@@ -78,7 +84,9 @@ async function saveFbrSettings(
   encryptedToken: string | null,
 ) {
   const { shop } = asker
-  if (enabled && !findTaxpayerNumber(await readShopSettings(tx, shop))) throw new Refusal('fbr_needs_ntn')
+  const previousSettings = await readStoredFbrSettings(tx, shop)
+  // A shop that already files under its owner's CNIC goes on doing so, and can save a new token.
+  if (enabled && !previousSettings.enabled && !(await readNtn(tx, shop))) throw new Refusal('fbr_needs_ntn')
   if (enabled && !encryptedToken) throw new Refusal('fbr_needs_token')
   await tx.run(sql`
     insert into fbr_setting (shop_id, enabled, env, kinds, sealed_token) values (${shop}, ${enabled}, ${env}, ${JSON.stringify(kinds)}, ${encryptedToken})
