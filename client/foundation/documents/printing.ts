@@ -7,7 +7,6 @@ export function usePrinting() {
     isPending: false,
     error: null,
   })
-  /** Prints a document. Returns whether it could be loaded. */
   const start = async (...args: Parameters<typeof printDocument>) => {
     setState({ isPending: true, error: null })
     const error = await printDocument(...args).then(
@@ -15,7 +14,6 @@ export function usePrinting() {
       (error: unknown) => error,
     )
     setState({ isPending: false, error })
-    return error === null
   }
   return { ...state, start }
 }

@@ -114,7 +114,7 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
             <span className="min-w-0 break-words">
               <DotSeparated>
                 <b className="font-semibold">{who}</b>
-                {pick(entityLabel({ action, entity, ref }))}
+                {pick(entityLabel({ action, entity }))}
                 {pick(activityLabel('action', action))}
                 {ref && pick(translateLoggedName({ action, entity }, ref))}
               </DotSeparated>

@@ -178,10 +178,9 @@ function TestPrint({
   onChange,
 }: { query: `kind=${string}` } & Pick<SectionProps, 'printer' | 'onChange'>) {
   const printing = usePrinting()
-  async function printTestPage() {
-    onChange({ asked: false, failed: false })
-    // Ask how the page looks only if it was really sent to the printer.
-    if (await printing.start(`/api/v1/labels/printer-test?${query}`)) onChange({ asked: true })
+  function printTestPage() {
+    onChange({ asked: true, failed: false })
+    printing.start(`/api/v1/labels/printer-test?${query}`)
   }
   return (
     <>

@@ -69,14 +69,7 @@ export function ItemPrefsCard({ shop }: ShopProps) {
           <FieldLabel label="acc.prefs.units" help="settings.units" />
           <div className="grid grid-cols-3 items-end gap-2">
             {packUnits.map(({ name, label, help }) => (
-              <NumberField
-                key={name}
-                label={label}
-                help={help}
-                decimals={0}
-                placeholder={String(defaultUnits[name])}
-                {...form.field(name)}
-              />
+              <NumberField key={name} label={label} help={help} decimals={0} {...form.field(name)} />
             ))}
           </div>
         </div>

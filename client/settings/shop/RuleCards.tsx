@@ -1,9 +1,7 @@
 import { ClipboardCheck, Tag } from 'lucide-react'
-import { useState } from 'react'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
-import { Alert, Button, NumberField, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
-import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
+import { useTradeLines } from '../../foundation/connection/session.ts'
+import { Alert, NumberField, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
 import { type ShopProps, useShopSettingsForm } from './cardForm.ts'
 import { CardFields, SettingsCard, SideBySide } from './SettingsCard.tsx'
 
@@ -47,20 +45,7 @@ export function PriceRulesCard({ shop }: ShopProps) {
           <Text text="rules.pinNote" size="sm" tone="muted" />
         </WithHelp>
       </CardFields>
-      {Object.values(form.fields).includes('pin') && <MissingPin />}
     </SettingsCard>
-  )
-}
-
-/** Lets the owner set a PIN if he has none. Without a PIN, he can't approve anything at the counter. */
-function MissingPin() {
-  const hasPin = useSession((session) => session.me?.user.has_pin)
-  const [isOpen, setOpen] = useState(false)
-  return (
-    <>
-      {!hasPin && <Button type="button" full size="md" text="pin.set" onClick={() => setOpen(true)} />}
-      <SetPinSheet open={isOpen} onClose={() => setOpen(false)} />
-    </>
   )
 }
 

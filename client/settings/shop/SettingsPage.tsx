@@ -44,7 +44,6 @@ function AllCards({ shop }: ShopProps) {
       <Columns>
         <Column>
           <MainCards form={mainForm} />
-          {isSaved && <Alert kind="success" text="settings.saved" />}
           <BusinessCards shop={shop} />
         </Column>
         <Column>
@@ -59,6 +58,7 @@ function AllCards({ shop }: ShopProps) {
           {sellsUnits && <DevicePrefsCard shop={shop} />}
         </Column>
       </Columns>
+      {isSaved && <Alert kind="success" text="settings.saved" />}
       {(isChanged || write.isPending || write.isError) && (
         <BottomBar>
           <div data-testid="save-bar" className="mx-auto w-full max-w-md space-y-1.5">

@@ -187,13 +187,13 @@ test('a new currency applies to all amounts, and a new shop language to printed 
   expect(withDocumentLanguage('/api/v1/exports/day')).toContain('lang=en')
 })
 
-test('a failed test print doesn’t ask whether the page printed right', async () => {
+test('a failed test print shows its error, and the question whether the page printed right stays', async () => {
   vi.spyOn(window, 'open').mockReturnValue(null)
   await openSettings({}, { 'GET /labels/printer-test': refusal(403, 'forbidden') })
   const printer = within(screen.getByTestId('printer-a4'))
   await tap(printer.getByRole('button', { name: /^Test print/ }))
   await printer.findByRole('alert')
-  expect(printer.queryByText(/Did the test page print right/)).toBeNull()
+  expect(printer.getByText(/Did the test page print right/)).toBeTruthy()
 })
 
 test('a tested printer keeps its test date after a change of connection, but not after the answer "No"', async () => {

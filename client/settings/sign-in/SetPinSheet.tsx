@@ -9,10 +9,12 @@ import { saveLastLogin } from '../../foundation/signin/lastLogin.ts'
 export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
   const [password, setPassword] = useState('')
   const [pin, setPin] = useState('')
+  const user = useSession(({ me }) => me?.user)
   const savePin = useShopMutation('PUT', () => '/api/v1/me/pin')
 
   const onSuccess = () => {
-    rememberThatPinIsSet()
+    // From now on, this device asks for the PIN at the next sign-in.
+    if (user) saveLastLogin({ user: { ...user, has_pin: true } })
     setPassword('')
     setPin('')
     onClose()
@@ -44,13 +46,4 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
       </Form>
     </BottomSheet>
   )
-}
-
-/** Makes the next sign-in on this device ask for the PIN. */
-function rememberThatPinIsSet() {
-  const { me, setMe } = useSession.getState()
-  if (!me) return
-  const updatedMe = { ...me, user: { ...me.user, has_pin: true } }
-  setMe(updatedMe)
-  saveLastLogin(updatedMe)
 }

@@ -17,6 +17,7 @@ import {
   SaveButton,
   SegmentedChoice,
   TextField,
+  WithHelp,
 } from '../../foundation/kit/index.ts'
 import {
   type DateRange,
@@ -82,13 +83,13 @@ function AttendanceForm({ userId }: { userId: string }) {
     <Card title="hazri.mark" help="staff.hazriMark">
       <Form focus={false} onSubmit={() => saveAttendance.mutate({ status, note: note.trim() || null })}>
         <DateField label="hazri.day" help="common.date" max={today} value={day} onChange={setChosenDay} />
-        <SegmentedChoice
-          label="hazri.status"
-          help="staff.hazriStatus"
-          options={attendanceStatuses.map((value) => ({ value, text: `hazri.st.${value}` as const }))}
-          value={status}
-          onChange={setStatus}
-        />
+        <WithHelp help="staff.hazriStatus">
+          <SegmentedChoice
+            options={attendanceStatuses.map((value) => ({ value, text: `hazri.st.${value}` as const }))}
+            value={status}
+            onChange={setStatus}
+          />
+        </WithHelp>
         <TextField label="common.notes" help="common.notes" maxLength={300} value={note} onChange={setNote} />
         <SaveButton mutation={saveAttendance} disabled={!day} />
       </Form>

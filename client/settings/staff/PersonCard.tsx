@@ -58,10 +58,10 @@ export function PersonCard({ person, note, badge, figures, onClick }: Props) {
         {figures.map(([label, value]) => (
           <span
             key={pick(label)}
-            className="flex min-w-0 flex-col items-center rounded-control bg-ground px-1 py-1.5"
+            className="flex min-w-0 flex-col items-center justify-between rounded-control bg-ground px-1 py-1.5"
           >
-            <span className="number text-center text-sm font-bold">{value}</span>
             <Text text={label} size="sm" tone="muted" align="center" />
+            <span className="number text-center text-sm font-bold">{value}</span>
           </span>
         ))}
       </span>

@@ -89,7 +89,7 @@ function ActivityLog({ user: { user_id }, periodQuery }: { user: StaffActivityRo
           wrap
           title={
             <>
-              {pick(activityLabel('action', action))} · {pick(entityLabel({ action, entity, ref }))}
+              {pick(activityLabel('action', action))} · {pick(entityLabel({ action, entity }))}
               {ref && (
                 <span className="font-normal text-muted">
                   {' · '}

@@ -182,7 +182,6 @@ function UserSheet({ openedUser, onClose }: { openedUser: OpenedUser; onClose: (
             loading={saveUser.isPending}
             disabled={password.length < minPasswordLength}
           />
-          {saveUser.isSuccess && saveUser.variables.password && <Alert kind="success" text="sec.saved" />}
         </Form>
         <WithHelp help="staff.disable">
           <Button

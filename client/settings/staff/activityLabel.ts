@@ -9,21 +9,9 @@ export function activityLabel(kind: 'action' | 'entity', name: string): TextValu
   return translator.has(key) ? key : { en: name.replaceAll('_', ' ') }
 }
 
-interface LoggedAction {
-  action: string
-  entity: string
-  ref?: string | null
-}
-
+/** What the provider did to a whole shop, and not to its settings. */
 const wholeShopActions = ['create', 'delete', 'restore', 'provider_visit']
 
-/**
- * Returns the name for the kind of record that was changed. A `ledger_group` is either a transfer between accounts or an old
- * balance on a khata.
- */
-export function entityLabel({ action, entity, ref }: LoggedAction): TextValue {
-  if (entity === 'shop' && wholeShopActions.includes(action)) return 'activity.ofShop'
-  if (entity === 'ledger_group' && (action === 'create' || ref?.startsWith('TRF-')))
-    return 'activity.ofTransfer'
-  return activityLabel('entity', entity)
-}
+/** Returns the name for the kind of record that was changed. */
+export const entityLabel = ({ action, entity }: { action: string; entity: string }): TextValue =>
+  entity === 'shop' && wholeShopActions.includes(action) ? 'activity.ofShop' : activityLabel('entity', entity)

@@ -28,13 +28,11 @@ test('every action and record type of the activity log has a translation', () =>
 })
 
 test.each([
-  ['create', 'ledger_group', 'Cash (galla) → Bank', 'raqam transfer'],
-  ['reverse', 'ledger_group', 'TRF-000001', 'raqam transfer'],
-  ['reverse', 'ledger_group', 'Kashif', 'khata'],
-  ['delete', 'shop', 'Township', 'dukaan'],
-  ['update', 'shop', null, 'dukaan ki settings'],
-])('the activity log describes the action %s on %s %s as "%s"', (action, entity, ref, name) => {
-  expect(resolveText(entityLabel({ action, entity, ref })).roman).toBe(name)
+  ['create', 'ledger_group', 'khata'],
+  ['delete', 'shop', 'dukaan'],
+  ['update', 'shop', 'dukaan ki settings'],
+])('the activity log describes the action %s on %s as "%s"', (action, entity, name) => {
+  expect(resolveText(entityLabel({ action, entity })).roman).toBe(name)
 })
 
 test('a new user needs a password of six characters, and a rejected form keeps its input', async () => {
