@@ -30,7 +30,7 @@ export function IdCheckNotice({ unit, reason, onReason }: Props) {
         >
           {isOwner && (
             <TextField
-              label="stock.whyAnyway"
+              label="sale.override"
               help="sale.override"
               maxLength={500}
               value={reason}

@@ -98,7 +98,7 @@ export function ConvertToUnitSheet({ item, category, onClose }: Props & { catego
   return (
     <BottomSheet open onClose={onClose} title="devx.makeUnit">
       <Text text="devx.makeUnitHint" size="sm" tone="muted" className="mb-4" />
-      <DeviceForm initialLine={initialLine} isAlreadyOwned requestState={convertToUnit} onSave={save} />
+      <DeviceForm initialLine={initialLine} requestState={convertToUnit} onSave={save} />
     </BottomSheet>
   )
 }

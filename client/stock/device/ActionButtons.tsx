@@ -1,44 +1,32 @@
 import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
-import type { Device } from '../../../contract/stock/devices.ts'
-import { formatMoney } from '../../foundation/format/index.ts'
-import { BottomBar, Button, ChipButton, ShrinkToFitNumber, Text } from '../../foundation/kit/index.ts'
-import { type DeviceAction, isDeleteAction } from './actions.ts'
-import { useUnitMoneyQuery } from './money/unitMoney.ts'
+import { Button, ChipButton, Text } from '../../foundation/kit/index.ts'
+import { type DeviceAction, findAction, isDeleteAction } from './actions.ts'
 
-/** Shows actions as large buttons in two columns. */
-export const ActionGrid = ({ actions }: { actions: DeviceAction[] }) =>
-  actions.length > 0 && (
+interface GridProps {
+  actions: DeviceAction[]
+  /** The actions to show, in this order. Those that aren't in `actions` are left out. */
+  keys: DeviceAction['key'][]
+}
+
+/** Shows actions as large buttons in two columns. The first is the main one, and takes the whole line. */
+export function ActionGrid({ actions, keys }: GridProps) {
+  const shownActions = keys.flatMap((key) => findAction(actions, key) ?? [])
+  if (!shownActions.length) return null
+  return (
     <div className="grid grid-cols-2 gap-2">
-      {actions.map(({ key, label, run }) => (
+      {shownActions.map(({ key, label, run }, index) => (
         <Button
           key={key}
           type="button"
           text={label}
-          variant="secondary"
           size="md"
-          className="px-2! last:odd:col-span-2"
+          variant={index === 0 ? 'primary' : 'secondary'}
+          className={index === 0 ? 'col-span-2' : 'px-2!'}
           onClick={run}
         />
       ))}
     </div>
-  )
-
-/** Shows the price and the main action at the bottom of the screen. */
-export function MainActionBar({ unit, action: { label, run } }: { unit: Device; action: DeviceAction }) {
-  const salePrice = useUnitMoneyQuery(unit.id).data?.summary.sold_for
-  const isSold = unit.status === 'sold'
-  const price = isSold ? salePrice : unit.asking_price
-  return (
-    <BottomBar>
-      {price != null && (
-        <div className="flex-1 wide:w-64 wide:flex-none">
-          <Text text={isSold ? 'unit.soldFor' : 'stock.asking'} size="sm" tone="muted" />
-          <ShrinkToFitNumber className="text-2xl">{formatMoney(price)}</ShrinkToFitNumber>
-        </div>
-      )}
-      <Button type="button" className="flex-1 wide:max-w-sm" text={label} onClick={run} />
-    </BottomBar>
   )
 }
 

@@ -12,14 +12,8 @@ import { DeviceReservationPanel } from '../reservations/ReservationPanels.tsx'
 import { StickerPreview } from '../stickers/StickerPreview.tsx'
 import { findOpeningStockEvent, findPurchaseEvent, findPurchasePrice } from '../units/history.ts'
 import { deviceTitle } from '../units/labels.ts'
-import { ActionGrid, MainActionBar } from './ActionButtons.tsx'
-import {
-  type DeviceAction,
-  type DeviceSheetName,
-  findMainAction,
-  isDeleteAction,
-  listDeviceActions,
-} from './actions.ts'
+import { ActionGrid } from './ActionButtons.tsx'
+import { type DeviceAction, type DeviceSheetName, isDeleteAction, listDeviceActions } from './actions.ts'
 import { DeviceActionSheet } from './DeviceActionSheet.tsx'
 import { DeviceSheet } from './DevicePrintout.tsx'
 import { DeviceSpecs } from './DeviceSpecs.tsx'
@@ -39,7 +33,15 @@ export function DeviceDetailPage() {
   return <DevicePage key={unit.id} unit={unit} />
 }
 
-const actionKeysBesidePrintout: DeviceAction['key'][] = ['edit', 'price', 'sticker', 'loan', 'repair']
+const actionKeysBesidePrintout: DeviceAction['key'][] = [
+  'sell',
+  'return',
+  'loan',
+  'repair',
+  'sticker',
+  'price',
+  'edit',
+]
 
 function DevicePage({ unit }: { unit: Device }) {
   const navigate = useNavigate()
@@ -60,9 +62,7 @@ function DevicePage({ unit }: { unit: Device }) {
       openSheet: setSheet,
       postEvent: (type) => eventMutation.isPending || eventMutation.mutate({ id: unit.id, type }),
     })
-  const allActions = listActions(navigate)
-  const mainAction = findMainAction(allActions)
-  const otherActions = allActions.filter((action) => action !== mainAction)
+  const actions = listActions(navigate)
 
   // Set if the user has tapped the delete button in the stock list. This page then starts to delete the unit.
   const wantsDelete = useRef(searchParams.get('delete') === '1')
@@ -100,7 +100,7 @@ function DevicePage({ unit }: { unit: Device }) {
         <>
           <DeviceTableView
             unit={unit}
-            actions={otherActions}
+            actions={actions}
             canSeeCost={mayManage}
             onOpenPta={takesImei(unit) ? () => setSheet('pta') : undefined}
             besideTable={
@@ -129,11 +129,10 @@ function DevicePage({ unit }: { unit: Device }) {
           fileName={`${unit.brand_name}-${unit.model_name}-${unit.imei1.slice(-4)}`.replace(/\s+/g, '-')}
           version={unitVersion}
         >
-          <ActionGrid actions={otherActions.filter(({ key }) => actionKeysBesidePrintout.includes(key))} />
+          <ActionGrid actions={actions} keys={actionKeysBesidePrintout} />
           {errorNotes}
         </DeviceSheet>
       )}
-      {mainAction && <MainActionBar unit={unit} action={mainAction} />}
       {sheet && (
         <DeviceActionSheet
           sheetName={sheet}

@@ -58,11 +58,10 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
 }
 
 /** The heading above a group of rows. */
-export const DeviceRowGroup = ({ text, help }: { text: TextValue; help?: HelpTerm }) => (
+export const DeviceRowGroup = ({ text }: { text: TextValue }) => (
   <div role="row" className="bg-ground px-4 py-2">
-    <div role="columnheader" aria-colspan={3} className="flex items-center gap-1">
+    <div role="columnheader" aria-colspan={3}>
       <Text text={text} size="sm" bold />
-      {help && <HelpButton term={help} size="sm" />}
     </div>
   </div>
 )

@@ -408,8 +408,10 @@ export function BoxRows({ unit }: { unit: Device }) {
   const { pick } = useUiLanguage()
   return (
     <>
-      <DeviceRowGroup text="stock.accessories" help="stock.accessories" />
-      {!unit.accessories.length && <Row icon={Package} label="stock.accessories" value={null} />}
+      <DeviceRowGroup text="stock.accessories" />
+      {!unit.accessories.length && (
+        <Row icon={Package} label="stock.accessories" value={null} help="stock.accessories" />
+      )}
       {unit.accessories.map((boxItem) => {
         const [text, colourClass] = describeBoxItemState(boxItem)
         const label =
@@ -422,6 +424,7 @@ export function BoxRows({ unit }: { unit: Device }) {
             icon={Package}
             label={label}
             value={renderColouredText(pick(text), colourClass)}
+            help="stock.accessories"
           />
         )
       })}

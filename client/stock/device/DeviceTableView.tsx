@@ -17,7 +17,16 @@ import {
   PeopleRows,
 } from './DeviceRows.tsx'
 
-const secondaryActionKeys: DeviceAction['key'][] = ['loan', 'repair', 'faultyCleared']
+const mainActionKeys: DeviceAction['key'][] = [
+  'sell',
+  'return',
+  'loan',
+  'repair',
+  'repairBack',
+  'approvalBack',
+  'faultyCleared',
+  'turnedUp',
+]
 
 interface Props {
   unit: Device
@@ -34,7 +43,7 @@ interface Props {
 /** Shows everything about a unit as a table. Each row has the button that changes its value. */
 export function DeviceTableView({ unit, actions, canSeeCost, onOpenPta, besideTable, belowActions }: Props) {
   const { pick } = useUiLanguage()
-  const visibleActionKeys = [...secondaryActionKeys, ...listActionKeysInRows(unit)]
+  const visibleActionKeys = [...mainActionKeys, ...listActionKeysInRows(unit)]
   const rowsProps = { unit, actions }
   return (
     <Columns split="wide-narrow">
@@ -53,7 +62,7 @@ export function DeviceTableView({ unit, actions, canSeeCost, onOpenPta, besideTa
             <BoxRows unit={unit} />
           </div>
         </div>
-        <ActionGrid actions={secondaryActionKeys.flatMap((key) => findAction(actions, key) ?? [])} />
+        <ActionGrid actions={actions} keys={mainActionKeys} />
         <MoreActions actions={actions.filter(({ key }) => !visibleActionKeys.includes(key))} />
         {belowActions}
       </Column>

@@ -62,9 +62,7 @@ export function LockedPhonePanel({ unit, canManage }: { unit: Device; canManage:
                   ? 'locked.lossInProfit'
                   : isUsedForParts
                     ? 'locked.usedHint'
-                    : canManage
-                      ? 'locked.pageHint'
-                      : 'locked.sellAsItIs'
+                    : 'locked.pageHint'
               }
               size="sm"
             />

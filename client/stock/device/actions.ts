@@ -84,7 +84,7 @@ function buildActionsByKey(
   // biome-ignore format: a table
   return {
     sell: createAction('stock.sell', isUnitOnShelf && idCheckStatus !== 'flagged', pageOpener(`/sale/new?device=${id}`)),
-    verify: createAction('stock.verify', idCheckStatus !== 'not_required' || isUsed, pageOpener(`/stock/${id}/verify`)),
+    verify: createAction('stock.verify', idCheckStatus === 'pending' || idCheckStatus === 'flagged' || isUsed, pageOpener(`/stock/${id}/verify`)),
     return: createAction('counter.returnJob', status === 'sold', pageOpener(`/return/new?device=${id}`)),
     loan: createAction('stock.loanOut', isInStock, sheetOpener('loan')),
     faulty: createAction('stock.markFaulty', isInStock, sheetOpener('faulty')),
@@ -114,12 +114,6 @@ function buildActionsByKey(
     deleteSale: createAction('del.deleteSale', saleId, pageOpener(`/sales/${saleId}?delete=1`)),
   }
 }
-
-const mainActionKeys: DeviceAction['key'][] = ['sell', 'return', 'repairBack', 'approvalBack', 'turnedUp']
-
-/** Finds the main action, such as "Sell" for a unit in stock. */
-export const findMainAction = (actions: DeviceAction[]) =>
-  actions.find(({ key }) => mainActionKeys.includes(key))
 
 /** Whether an action deletes the unit. Each unit has at most one such action. */
 export const isDeleteAction = ({ key }: DeviceAction) =>

@@ -129,7 +129,7 @@ test.each<[string, Partial<Device>, Past, boolean, string]>([
     { condition: 'box_pack', verification_status: 'clear' },
     [],
     false,
-    `sell verify loan faulty repair ${commonActions}`,
+    `sell loan faulty repair ${commonActions}`,
   ],
   [
     'a laptop that was removed from old stock and entered again',
@@ -154,19 +154,14 @@ test.each<[string, Partial<Device>, Past, boolean, string]>([
   ).toBe(keys)
 })
 
-test.each<[Partial<Device>, string | undefined]>([
-  [{}, 'Asking priceRs. 45,000Sell'],
-  [{ asking_price: null }, 'Sell'],
-  [{ status: 'sold' }, 'Sold forRs. 47,500Return'],
-  [{ status: 'in_repair' }, 'Asking priceRs. 45,000Back from repair'],
-  // These units have no main action: the first has a flagged ID check, the second is out on amanat.
-  [{ verification_status: 'flagged' }, undefined],
-  [{ status: 'on_loan' }, undefined],
-])('price and main action of a unit with %j: %s', async (unit, bar) => {
-  const { summary } = aRecord(UnitMoney)
-  await openPage({ unit, money: { summary: { ...summary, sold_for: 47_500 } } })
-  const main = screen.queryByRole('button', { name: /^(Sell|Return|Back from repair)$/ })
-  expect(main?.parentElement?.textContent).toBe(bar)
+test.each<[Partial<Device>, string[]]>([
+  [{}, ['Sell', 'Give on loan (amanat)', 'Send to repair']],
+  [{ status: 'faulty' }, ['Sell', 'Send to repair', 'Faulty cleared']],
+  [{ status: 'sold' }, ['Return']],
+  [{ status: 'used_for_parts' }, ['It has turned up']],
+])('a unit with %j has the large buttons %j, the main one first', async (unit, labels) => {
+  await openPage({ unit })
+  expect([...button(labels[0]!).parentElement!.children].map((child) => child.textContent)).toEqual(labels)
 })
 
 test('actions that change, return or delete a purchase or sale open the page for it', () => {

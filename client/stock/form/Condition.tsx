@@ -11,7 +11,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { FormBlock } from '../units/FormBlock.tsx'
-import { LockCheckFields, lockCheckHint } from '../units/LockCheckFields.tsx'
+import { LockCheckFields } from '../units/LockCheckFields.tsx'
 import { PtaCheckButton, PtaCheckSheet } from '../units/PtaCheck.tsx'
 import type { LineProps } from './line.ts'
 import {
@@ -49,7 +49,7 @@ export function ConditionFields({ line, changeLine }: LineProps) {
         <NumberField
           label="devx.battery"
           help="device.battery"
-          hint={line.category === 'laptop' ? 'stock.simTimeOptional' : 'devx.batteryHint'}
+          hint="devx.batteryHint"
           decimals={0}
           error={isBatteryHealthInvalid(line) ? 'devx.batteryBad' : undefined}
           value={line.battery_health}
@@ -157,23 +157,13 @@ function SimLockPicker({ line, changeLine }: LineProps) {
   )
 }
 
-const ownedUnitLockErrors = {
-  'devx.lock.blocked': 'devx.lock.stillOn',
-  'devx.lock.required': 'devx.lock.tickIt',
-} as const
-
-interface LockCheckProps extends LineProps {
-  /** The shop already has the unit, so don't warn against buying it. */
-  isAlreadyOwned: boolean
-}
-
-export function LockCheckBlock({ line, changeLine, isAlreadyOwned }: LockCheckProps) {
+export function LockCheckBlock({ line, changeLine }: LineProps) {
   const lockError = findLockCheckError(line)
   return (
     <FormBlock
       title="devx.lock.title"
       help="device.lock"
-      hint={isAlreadyOwned ? undefined : lockCheckHint(line.category)}
+      hint="devx.lock.hint"
       borderClass={lockError ? 'border-payable' : 'border-emerald-deep'}
     >
       <LockCheckFields
@@ -188,9 +178,7 @@ export function LockCheckBlock({ line, changeLine, isAlreadyOwned }: LockCheckPr
           onChange={(lock_checked) => changeLine({ lock_checked })}
         />
       </div>
-      {lockError && (
-        <Text text={isAlreadyOwned ? ownedUnitLockErrors[lockError] : lockError} tone="payable" bold />
-      )}
+      {lockError && <Text text={lockError} tone="payable" bold />}
     </FormBlock>
   )
 }

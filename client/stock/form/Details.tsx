@@ -2,7 +2,6 @@ import { ChevronDown, ChevronUp } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { BoxItemRequest } from '../../../contract/stock/devices.ts'
 import { type BoxItemKind, defaultGrades, warrantyGivers } from '../../../contract/stock/values.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import {
   AmountField,
   BottomBar,
@@ -28,8 +27,6 @@ import { isAskingBelowCost, isWarrantyInvalid } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
 export function PriceFields({ line, changeLine }: LineProps) {
-  // The shop's rules may forbid salesmen to leave the asking price empty.
-  const mayLeavePriceEmpty = useIsOwnerOrManager()
   return (
     // Align the labels, fields and hints of both columns, even if one label needs two lines.
     <div className="grid grid-cols-2 gap-x-3 *:row-span-3 *:grid *:min-w-0 *:grid-rows-subgrid">
@@ -46,7 +43,7 @@ export function PriceFields({ line, changeLine }: LineProps) {
         data-part="stock.asking"
         label="devx.askingOpt"
         help="asking"
-        hint={mayLeavePriceEmpty ? 'devx.askingOptHint' : 'stock.simTimeOptional'}
+        hint="devx.askingOptHint"
         error={isAskingBelowCost(line) ? 'field.askingBelowCost' : undefined}
         value={line.asking_price}
         onChange={(asking_price) => changeLine({ asking_price })}

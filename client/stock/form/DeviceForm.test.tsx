@@ -222,14 +222,6 @@ test('a used tablet can be bought only if its locks were checked and none is sti
   expect(isDisabled(findSubmitButton())).toBe(true)
 })
 
-test('for a used tablet that the shop already owns, the lock warning doesn’t say "do not buy"', async () => {
-  await openForm({ category: 'tablet', serial: 'R58X1234' }, {}, { isAlreadyOwned: true })
-  await tap(screen.getAllByText('Still on')[0]!)
-  screen.getByText('A lock is still on. Have it removed first.')
-  expect(screen.queryByText(/buy/)).toBeNull()
-  expect(isDisabled(findSubmitButton())).toBe(true)
-})
-
 test('the PTA answer "Blocked" only shows a warning, and "Non-PTA" changes the unit’s PTA status', async () => {
   const { requests, saved } = await openForm({})
   const answer = async (result: string) => {

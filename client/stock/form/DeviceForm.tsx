@@ -40,8 +40,6 @@ interface Props {
   draftKey?: string
   /** The user may enter several units with the same details in one line. */
   allowsFurtherUnits?: boolean
-  /** The shop already has the unit, so don't show warnings about buying it. */
-  isAlreadyOwned?: boolean
   /** The state of the request, if `onSave` sends the unit to the server and doesn't only add it to a list. */
   requestState?: MutationState
 }
@@ -58,7 +56,6 @@ export function DeviceForm({
   otherLines = [],
   draftKey,
   allowsFurtherUnits = false,
-  isAlreadyOwned = false,
   requestState,
 }: Props) {
   const [line, setLine] = useDraftState(draftKey ? `${draftKey}.${initialLine.key}` : null, initialLine)
@@ -128,7 +125,7 @@ export function DeviceForm({
       )}
       <ShelfField {...lineProps} />
       <WarrantyField {...lineProps} />
-      {showsLockCheck && <LockCheckBlock {...lineProps} isAlreadyOwned={isAlreadyOwned} />}
+      {showsLockCheck && <LockCheckBlock {...lineProps} />}
       <MoreDetails note={isFilledFromLibrary && 'devx.libraryFilled'}>
         <RarelyNeededFields {...lineProps} isStockEdit={isStockEdit} />
       </MoreDetails>

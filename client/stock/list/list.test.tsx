@@ -8,7 +8,6 @@ import { useSession } from '../../foundation/connection/session.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
-import { StickerFields } from '../stickers/StickerFields.tsx'
 import { readStickerPrefs } from '../stickers/stickerPrefs.ts'
 import { sortByColumn, visibleTableColumns } from './columns.ts'
 import { DeviceRow } from './DeviceRow.tsx'
@@ -121,13 +120,6 @@ test('a laptop’s short description lists processor, memory, drives and display
   expect(laptopSpecLine({ specs, ram_gb: 8, storage_name: '256GB' })).toBe(
     'i5 8th · 8GB · 256GB SSD + 1TB · 14"',
   )
-})
-
-test('the sticker options for accessories include the name, but not the model', async () => {
-  await openScreen(<StickerFields kind="items" prefs={readStickerPrefs()} onChange={() => {}} />)
-  const offered = screen.getAllByRole('checkbox').map((tick) => tick.closest('label')?.textContent)
-  expect(offered).toEqual(expect.arrayContaining(['Name', 'Barcode number']))
-  expect(offered).not.toContain('Model')
 })
 
 test("a browser's own sticker settings override the shop's, and settings of an older version are converted", () => {

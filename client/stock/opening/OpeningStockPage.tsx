@@ -130,7 +130,6 @@ function OpeningStock() {
             otherLines={lines.filter(({ key }) => key !== editedLine.key)}
             draftKey="opening-line"
             allowsFurtherUnits
-            isAlreadyOwned
             onSave={saveLine}
           />
         </BottomSheet>

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { Reservation } from '../../../contract/stock/reservations.ts'
 import { type Entry, useEntry } from '../../foundation/connection/entries.ts'
-import { formatNumber, localDate } from '../../foundation/format/index.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
   DateField,
@@ -50,7 +50,7 @@ function ReserveSheet({ onClose, withQty = false, freeQty, onSave }: Omit<Props,
   return (
     <BottomSheet open onClose={onClose} title="reserve.title">
       <Form onSubmit={() => saveReservation.mutate(undefined, { onSuccess: onClose })}>
-        <Text text={withQty ? 'reserve.hintOfPieces' : 'reserve.hint'} size="sm" tone="muted" />
+        <Text text="reserve.hint" size="sm" tone="muted" />
         <PartyPicker kind="customer" label="reserve.for" value={customer} onChange={setCustomer} />
         {withQty && (
           <NumberField
@@ -62,13 +62,7 @@ function ReserveSheet({ onClose, withQty = false, freeQty, onSave }: Omit<Props,
             onChange={setQty}
           />
         )}
-        <DateField
-          label="reserve.until"
-          help="reserve.until"
-          min={localDate()}
-          value={until}
-          onChange={setUntil}
-        />
+        <DateField label="reserve.until" help="reserve.until" value={until} onChange={setUntil} />
         <TextField label="reserve.note" maxLength={200} value={note} onChange={setNote} />
         <SaveButton mutation={saveReservation} text="reserve.save" disabled={!customer || Number(qty) < 1} />
       </Form>

@@ -79,7 +79,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
         <HelpButton term="label.sheet" size="sm" />
       </div>
       {hasTooManyStickers && <Notice title={withValues('label.tooMany', { n: maxStickers })} />}
-      <SizeChoice kind={kind} prefs={prefs} onChange={changePrefs} />
+      <SizeChoice prefs={prefs} onChange={changePrefs} />
       <div className="space-y-2">
         <FieldLabel label="label.fields" help="label.fields" />
         <StickerFields kind={kind} prefs={prefs} onChange={changePrefs} />
@@ -95,14 +95,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
         onChange={(copies) => changePrefs({ copies })}
       />
       <SaveButton mutation={print} text="label.print" icon={<Printer size={20} />} disabled={!isReady} />
-      {isReady && (
-        <SharePdfPanel
-          path={path}
-          name={`stickers-${ids.length}`}
-          title={pick('label.title')}
-          picker={false}
-        />
-      )}
+      <SharePdfPanel path={path} name={`stickers-${ids.length}`} title={pick('label.title')} picker={false} />
       <WithHelp help="label.remember">
         <Button
           type="button"
@@ -130,11 +123,9 @@ const isTooLowForCodedPrices = ({ size, h }: StickerPrefs) =>
   size === 'custom' && Number(h) > 0 && Number(h) < 22
 
 function SizeChoice({
-  kind,
   prefs,
   onChange,
 }: {
-  kind: StickerKind
   prefs: StickerPrefs
   onChange: (changes: Partial<StickerPrefs>) => void
 }) {
@@ -170,9 +161,7 @@ function SizeChoice({
           />
         </div>
       )}
-      {isTooLowForCodedPrices(prefs) && (
-        <Text text={kind === 'items' ? 'label.shortItemNote' : 'label.shortNote'} size="sm" tone="gold" />
-      )}
+      {isTooLowForCodedPrices(prefs) && <Text text="label.shortNote" size="sm" tone="gold" />}
     </>
   )
 }

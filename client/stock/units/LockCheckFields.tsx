@@ -16,10 +16,6 @@ export function lockCheckState(checks?: LockCheck | null): 'none' | 'bad' | 'ok'
   return answers.includes('not_cleared') ? 'bad' : 'ok'
 }
 
-/** Returns the hint that names the locks to check. */
-export const lockCheckHint = (category: DeviceCategory) =>
-  category === 'laptop' ? 'devx.lock.hintOfLaptops' : 'devx.lock.hint'
-
 interface Props {
   category: DeviceCategory
   value: LockCheck

@@ -450,7 +450,7 @@ test('skipping the ID check of one phone doesn’t allow the sale of a flagged p
   await tap(button(/^Skip and sell/))
   expect(isDisabled(button('Complete sale'))).toBe(false)
   await tap(button(/Note 9/))
-  expect(values('Selling it anyway? Write why')).toEqual([''])
+  expect(values('Selling without ID check? Write why')).toEqual([''])
   expect(isDisabled(button('Complete sale'))).toBe(true)
 })
 

@@ -57,7 +57,7 @@ export function AskingPriceSheet({ unit, onClose }: DeviceSheetProps) {
           onChange={setReason}
         />
         {pinField}
-        {isPriceChangeForbidden && <Alert text="stock.askingNotYours" />}
+        {isPriceChangeForbidden && <Alert text="confirm.blocked" />}
         <SaveButton
           mutation={isPriceChangeForbidden ? { ...requestState, error: null } : requestState}
           disabled={isBelowCost}

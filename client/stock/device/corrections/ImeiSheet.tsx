@@ -11,6 +11,7 @@ import {
   Text,
   TextField,
   useReason,
+  WithHelp,
 } from '../../../foundation/kit/index.ts'
 import type { DeviceSheetProps } from '../actions.ts'
 
@@ -37,14 +38,10 @@ export function ImeiSheet({ unit, onClose }: DeviceSheetProps) {
   return (
     <BottomSheet open onClose={onClose} title="stock.fixImei.title">
       <Form onSubmit={save}>
-        <Text text="stock.fixImei.hint" tone="muted" />
-        <ImeiField
-          label="stock.imei"
-          help="stock.fixImei"
-          exclude={newImei2}
-          value={imei1}
-          onChange={setImei1}
-        />
+        <WithHelp help="stock.fixImei">
+          <Text text="stock.fixImei.hint" tone="muted" />
+        </WithHelp>
+        <ImeiField label="stock.imei" exclude={newImei2} value={imei1} onChange={setImei1} />
         {!clearsImei2 && (unit.category === 'phone' || unit.imei2) && (
           <ImeiField
             label="stock.imei2"

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
-import { BottomSheet, Form, SaveButton, Text, TextField } from '../../../foundation/kit/index.ts'
+import { BottomSheet, Form, SaveButton, Text, TextField, WithHelp } from '../../../foundation/kit/index.ts'
 import { applicableLockChecks, deviceLineFromUnit } from '../../form/line.ts'
-import { LockCheckFields, lockCheckHint } from '../../units/LockCheckFields.tsx'
+import { LockCheckFields } from '../../units/LockCheckFields.tsx'
 import type { DeviceSheetProps } from '../actions.ts'
 
 export function LockCheckSheet({ unit, onClose }: DeviceSheetProps) {
@@ -15,7 +15,9 @@ export function LockCheckSheet({ unit, onClose }: DeviceSheetProps) {
         focus={false}
         onSubmit={() => saveMutation.mutate({ checks, note: note.trim() || null }, { onSuccess: onClose })}
       >
-        <Text text={lockCheckHint(unit.category)} tone="muted" />
+        <WithHelp help="device.lock">
+          <Text text="devx.lock.hint" tone="muted" />
+        </WithHelp>
         <LockCheckFields category={unit.category} value={checks} onChange={setChecks} />
         <TextField
           label="devx.lock.note"

@@ -15,6 +15,7 @@ import {
   Text,
   TextField,
   useReason,
+  WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -54,7 +55,9 @@ export function PurchasePriceSheet({
   return (
     <BottomSheet open onClose={onClose} title="purchase.costFix.title">
       <Form onSubmit={save}>
-        <Text text="purchase.costFix.hint" tone="muted" />
+        <WithHelp help="purchase.costFix">
+          <Text text="purchase.costFix.hint" tone="muted" />
+        </WithHelp>
         <KeyValueRow k="purchase.costFix.now" v={<MoneyAmount value={billPrice} tone="ink" />} />
         <AmountField
           label="purchase.costFix.new"

@@ -105,7 +105,7 @@ export function UnitDealCard({ deal, deviceId, onPrint }: Props) {
           {deal.shared_bill &&
             deal.doc_total !== null &&
             fillIn(pick('unit.sharedBill'), { t: formatWhole(deal.doc_total) })}
-          {deal.asking_at_sale !== null && `${pick('stock.col.asking')} ${formatWhole(deal.asking_at_sale)}`}
+          {deal.asking_at_sale !== null && `${pick('confirm.asking')} ${formatWhole(deal.asking_at_sale)}`}
         </DotSeparated>
       </p>
       {showsFigures ? (
@@ -121,10 +121,9 @@ export function UnitDealCard({ deal, deviceId, onPrint }: Props) {
             />
           </dl>
           <ul>
-            <PaymentRow amount={deal.upfront}>
+            <PaymentRow amount={deal.upfront} help="stock.unit.upfront">
               {pick(config.upfront)}
               {formatDate(deal.date)}
-              <HelpButton term="stock.unit.upfront" size="sm" />
             </PaymentRow>
             {deal.payments?.map(({ payment_id, no, date, method, amount }) => (
               <PaymentRow
@@ -185,10 +184,12 @@ const DealAmount = ({
 
 function PaymentRow({
   amount,
+  help,
   onPrint,
   children,
 }: {
   amount: number | null
+  help?: HelpTerm
   onPrint?: () => void
   children: ReactNode
 }) {
@@ -197,7 +198,7 @@ function PaymentRow({
   return (
     <li className="flex min-h-10 items-center gap-2">
       <span id={labelId} className={`min-w-0 flex-1 text-muted ${cls('sm')}`}>
-        <DotSeparated>{children}</DotSeparated>
+        <DotSeparated>{children}</DotSeparated> {help && <HelpButton term={help} size="sm" />}
       </span>
       <span className="number text-sm font-semibold text-ink">{formatAmount(amount)}</span>
       {onPrint ? (
