@@ -67,7 +67,7 @@ export function DonutChart<Item extends Slice>({
     slice.isOutsideTotal ? formatWhole(slice.value) : `${formatWhole(slice.value)} · ${formatPercent(slice)}`
   const selectedSlice = slices.find(({ isOutsideTotal }, i) => i === selectedIndex && !isOutsideTotal)
   const centreFigure = selectedSlice ? formatPercent(selectedSlice) : formatWhole(total)
-  const centreCaption = selectedSlice ? selectedSlice.label : unit
+  const centreCaption = selectedSlice ? selectedSlice.label.slice(0, 16) : unit
   const handleTap = (index: number) => {
     setSelectedIndex(index)
     onTap?.(slices[index]!, index)
@@ -120,7 +120,7 @@ export function DonutChart<Item extends Slice>({
           {centreCaption && (
             <span
               dir="auto"
-              className={`line-clamp-3 text-[0.625rem] text-muted ${ur ? 'urdu leading-[1.8]' : 'leading-tight'}`}
+              className={`text-[0.625rem] text-muted ${ur ? 'urdu leading-[1.8]' : 'leading-tight'}`}
             >
               {centreCaption}
             </span>
@@ -145,14 +145,13 @@ export function DonutChart<Item extends Slice>({
                 style={{ background: slice.colour }}
               />
               <span
-                className={`flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2 ${ur ? 'urdu leading-[1.9]' : ''}`}
+                dir="auto"
+                // biome-ignore lint/plugin: the text stands next to its dot in every language
+                className={`one-line min-w-0 flex-1 text-left ${ur ? 'urdu leading-[1.9]' : ''}`}
               >
-                {/* biome-ignore lint/plugin: the text stands next to its dot in every language */}
-                <span dir="auto" className="max-w-full grow text-left break-words">
-                  {slice.label}
-                </span>
-                <span className="number font-semibold text-ink">{describeSlice(slice)}</span>
+                {slice.label}
               </span>
+              <span className="number shrink-0 font-semibold text-ink">{describeSlice(slice)}</span>
             </button>
           </li>
         ))}

@@ -2,6 +2,7 @@ import {
   ChartColumn,
   ClipboardCheck,
   ClipboardList,
+  DatabaseBackup,
   LayoutDashboard,
   type LucideIcon,
   Palette,
@@ -17,13 +18,22 @@ import { useShopQuery } from '../connection/queries.ts'
 import { useAiStatusQuery, useDashboardQuery, useTallyAccessQuery } from '../connection/reads.ts'
 import { useActiveShop, useIsOwnerOrManager, useSession, useTradeLines } from '../connection/session.ts'
 import { partOfDay } from '../format/dates.ts'
-import { DirChevron, HelpButton, LoadState, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
+import {
+  DirChevron,
+  HelpButton,
+  LoadState,
+  Notice,
+  SquareButton,
+  Text,
+  type Tone,
+  tints,
+} from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
 import { usePageTitle } from '../pageTitle.ts'
 import { PeriodPicker, rangeOfPreset, useCurrentPeriodState } from '../periods.tsx'
 import { ScanButton } from '../scan/index.ts'
 import { useMainScreens } from '../shell/jobs.ts'
-import { fillIn, type TextValue } from '../text/translator.ts'
+import { fillIn, type TextValue, withValues } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AttendanceCard } from './AttendanceCard.tsx'
 import { Attention } from './Attention.tsx'
@@ -57,6 +67,13 @@ function ShopHome() {
   return (
     <div className="flex flex-col gap-4">
       <Greeting />
+      {Boolean(dashboard?.missing_backups) && (
+        <Notice
+          tone="payable"
+          icon={<DatabaseBackup size={20} />}
+          title={withValues('counter.missingBackups', { n: dashboard!.missing_backups })}
+        />
+      )}
       <HomeSearch />
       {/* On a wide screen, the side panel contains these links. */}
       <div className="flex flex-col gap-4 wide:hidden">

@@ -138,10 +138,7 @@ export function ScanButton({
         title={expectsImei ? 'scan.title' : 'scan.button'}
       >
         <div className="flex flex-col gap-3">
-          <Text
-            text={!expectsImei ? 'scan.noCode' : excludedImei ? 'scan.noOtherImei' : 'scan.notFound'}
-            bold
-          />
+          <Text text={expectsImei ? 'scan.notFound' : 'scan.noCode'} bold />
           {expectsImei ? <ScanHint /> : <Text text="scan.holdSteady" tone="muted" />}
           <Button type="button" full text="scan.again" icon={<Camera size={20} />} onClick={takePhoto} />
         </div>
