@@ -6,7 +6,7 @@ import { PeriodExportQuery } from '../documents.ts'
 import { day, earliestDay, id, optionalText, PaginationQuery, pieces, rupees, text } from '../fields.ts'
 import { PaymentDetails } from '../money/payments.ts'
 import { DeviceLine } from '../stock/devices.ts'
-import { deviceCategories, verificationStatuses } from '../stock/values.ts'
+import { verificationStatuses } from '../stock/values.ts'
 import { purchaseKinds } from './values.ts'
 
 const textOrNull = z.string().nullable()
@@ -89,8 +89,6 @@ const purchaseRow = strictObject({
   total: secret(money),
   balance_due: secret(money),
   exchange_id: textOrNull,
-  /** The number of bought goods by category. `null`: everything except units. */
-  goods: z.array(strictObject({ category: z.enum(deviceCategories).nullable(), count: z.number() })),
 })
 /**
  * A salesman sees the amounts of a purchase only if he entered it himself and nobody has edited it. Otherwise the total or the
@@ -105,7 +103,6 @@ export const Purchase = revealSecretsIf(
     bill_token: z.string(),
     purchased_at: timestamp,
     created_by_name: z.string(),
-    edited_by_name: textOrNull,
     lines: z.array(PurchaseLine),
     discount: secret(money),
     extra_costs: secret(money),

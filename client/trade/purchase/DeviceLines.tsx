@@ -1,6 +1,5 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react'
 import type { ComponentProps } from 'react'
-import { useStoragesQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
   Badge,
@@ -19,14 +18,12 @@ import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import { LockedPhoneForm } from '../../stock/form/LockedPhoneForm.tsx'
 import { blankDeviceLine, type DeviceFormLine, upsertDeviceLine } from '../../stock/form/line.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
-import { GroupPrices } from '../GroupPrices.tsx'
 import { ScrollableLines } from '../ScrollableLines.tsx'
 import type { DraftProps } from './draft.ts'
 
 /** The units of a purchase, and the sheet in which one of them is described. */
 export function DeviceLines({ draft, changeDraft }: DraftProps) {
   const tradeLines = useTradeLines()
-  const storages = useStoragesQuery().data
   const { devices, kind } = draft
   const addLockedPhone = () =>
     changeDraft({
@@ -39,19 +36,6 @@ export function DeviceLines({ draft, changeDraft }: DraftProps) {
     })
   return (
     <>
-      <GroupPrices
-        tone="bg-buy-tint"
-        lines={devices}
-        unitOf={(line) => ({
-          ...line,
-          storage_name: storages?.find(({ id }) => id === line.storage_id)?.name,
-        })}
-        onSetPrice={(groupLines, cost) =>
-          changeDraft({
-            devices: devices.map((line) => (groupLines.includes(line) ? { ...line, cost } : line)),
-          })
-        }
-      />
       {devices.length > 0 && (
         <ScrollableLines>
           <CardList>
@@ -66,7 +50,7 @@ export function DeviceLines({ draft, changeDraft }: DraftProps) {
           </CardList>
         </ScrollableLines>
       )}
-      {!devices.length && !draft.misc.length && (
+      {!devices.length && (tradeLines.devices || !draft.misc.length) && (
         <EmptyNote text="purchase.noDevices" {...(tradeLines.devices && { icon: <DeviceIcon /> })} />
       )}
       {tradeLines.devices && (

@@ -1,18 +1,15 @@
 import { Pencil } from 'lucide-react'
 import { useState } from 'react'
-import { flushSync } from 'react-dom'
 import { toRupees } from '../../../contract/money.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
-import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { useColoursQuery, useStoragesQuery } from '../../foundation/connection/reads.ts'
-import { formatLongDate, formatMoney } from '../../foundation/format/index.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomBar,
   BottomSheet,
   CardList,
   Checkbox,
   ChipButton,
-  focusMissingField,
   KeyValueRow,
   ListRow,
   MoneyAmount,
@@ -43,11 +40,6 @@ export function ReviewSheet({ draft, changeDraft, saveState, onSave, onClose }: 
   const [checkedDraft, setCheckedDraft] = useState<PurchaseDraft>()
   const isChecked = checkedDraft === draft
   const itemLines = billedMiscLines(draft)
-  // The fields of an item are on the page under this sheet, so close the sheet first.
-  const editItemLine = (key: string) => {
-    flushSync(onClose)
-    focusMissingField(key)
-  }
   return (
     <BottomSheet open onClose={onClose} title="purchase.review.title">
       <div className="space-y-3">
@@ -58,13 +50,13 @@ export function ReviewSheet({ draft, changeDraft, saveState, onSave, onClose }: 
           <Text text={sellerLabel(draft)} size="sm" tone="muted" />
           {draft.party && <PartyNameWithDetails party={draft.party} />}
         </div>
-        {groupIntoLots(draft.devices, lotKeyOf).map((lot) => (
-          <LotCard
-            key={lot[0]!.key}
-            lot={lot}
-            positionOf={(line) => draft.devices.indexOf(line) + 1}
+        {draft.devices.map((line, index) => (
+          <DeviceCard
+            key={line.key}
+            line={line}
+            position={index + 1}
             isBusy={saveState.isPending}
-            onEdit={(line) => {
+            onEdit={() => {
               onClose()
               changeDraft({ editing: line })
             }}
@@ -79,14 +71,6 @@ export function ReviewSheet({ draft, changeDraft, saveState, onSave, onClose }: 
                 title={line.description}
                 sub={`× ${lineQuantity(line)} ${packSize(line) > 1 ? pick(`acc.units.${line.unit!}`) : ''}`}
                 right={<MoneyAmount value={toRupees(lineTotalPaisa(line))} tone="ink" />}
-                actions={
-                  <ChipButton
-                    icon={<Pencil size={16} />}
-                    text="common.edit"
-                    disabled={saveState.isPending}
-                    onClick={() => editItemLine(line.key)}
-                  />
-                }
               />
             ))}
           </CardList>
@@ -114,61 +98,47 @@ export function ReviewSheet({ draft, changeDraft, saveState, onSave, onClose }: 
   )
 }
 
-/** Returns everything about a phone except its own numbers. Phones with equal results are shown together. */
-function lotKeyOf(line: DeviceFormLine) {
-  const { device, ...prices } = deviceLinePayload(line)
-  return { ...device, ...prices, imei1: null, imei2: null, serial: null, barcode: null }
-}
-
-interface LotProps {
-  lot: DeviceFormLine[]
-  positionOf: (line: DeviceFormLine) => number
+interface DeviceCardProps {
+  line: DeviceFormLine
+  position: number
   isBusy: boolean
-  onEdit: (line: DeviceFormLine) => void
+  onEdit: () => void
 }
 
-/** Shows the details of identical phones once, followed by their numbers. */
-function LotCard({ lot, positionOf, isBusy, onEdit }: LotProps) {
-  const [firstLine] = lot as [DeviceFormLine]
-  const title = deviceTitle(firstLine)
-  const isSinglePhone = lot.length === 1
-  const renderTitleWithEditButton = (line: DeviceFormLine, text: string, className: string) => (
-    <div key={line.key} className="flex items-center justify-between gap-3">
-      <bdi className={`min-w-0 break-words ${className}`}>{`${positionOf(line)}. ${text}`}</bdi>
-      <ChipButton
-        icon={<Pencil size={16} />}
-        text="common.edit"
-        disabled={isBusy}
-        onClick={() => onEdit(line)}
+/** Shows the values that will be saved. They can differ from the typed ones, because the form may have hidden a field since. */
+function DeviceCard({ line, position, isBusy, onEdit }: DeviceCardProps) {
+  const { pick } = useUiLanguage()
+  const { device, cost, asking_price } = deviceLinePayload(line)
+  const storage = useStoragesQuery().data?.find(({ id }) => id === device.storage_id)
+  const colour = useColoursQuery().data?.find(({ id }) => id === device.colour_id)
+  return (
+    <div className="card px-4 py-3">
+      <div className="flex items-center justify-between gap-3">
+        <bdi className="min-w-0 font-bold break-words">{`${position}. ${deviceTitle(line)}`}</bdi>
+        <ChipButton icon={<Pencil size={16} />} text="common.edit" disabled={isBusy} onClick={onEdit} />
+      </div>
+      <FactRows
+        rows={[
+          ['stock.imei', device.imei1],
+          ['stock.imei2', device.imei2],
+          ['devcat.serial', device.serial],
+          ['stock.storageShort', storage?.name],
+          ['devx.ram', device.ram_gb !== null && `${device.ram_gb} GB`],
+          ['stock.col.colour', colour && pick(nameOf(colour))],
+          ['stock.conditionShort', pick(`stock.condition.${device.condition}`)],
+          ['stock.ptaShort', takesImei(device) && pick(`stock.pta.${device.pta_status}`)],
+          ['stock.simTime', device.sim_time_months],
+          ['stock.col.battery', device.battery_health !== null && `${device.battery_health}%`],
+          ['stock.col.cycles', device.battery_cycles],
+          ['devx.region', device.region_code],
+          ['faulty.chip', faultList(device.faults)],
+          ['simlock.label', simLockLabel(device)],
+          ['purchase.cost', formatMoney(cost)],
+          ['stock.asking', asking_price !== null && formatMoney(asking_price)],
+        ]}
       />
     </div>
   )
-  return (
-    <div className="card px-4 py-3">
-      {isSinglePhone ? (
-        renderTitleWithEditButton(firstLine, title, 'font-bold')
-      ) : (
-        <bdi className="font-bold">{`${title} × ${lot.length}`}</bdi>
-      )}
-      <DeviceFacts line={firstLine} showsImeiAndSerial={isSinglePhone} />
-      {!isSinglePhone && (
-        <div className="space-y-1">
-          {lot.map((line) =>
-            renderTitleWithEditButton(
-              line,
-              imeisAndSerialOf(line).filter(Boolean).join(' / '),
-              'number font-semibold',
-            ),
-          )}
-        </div>
-      )}
-    </div>
-  )
-}
-
-function imeisAndSerialOf(line: DeviceFormLine) {
-  const { imei1, imei2, serial } = deviceLinePayload(line).device
-  return [imei1, imei2, serial]
 }
 
 type FactRow = [TextValue, string | number | false | null | undefined]
@@ -178,35 +148,8 @@ const FactRows = ({ rows }: { rows: FactRow[] }) =>
     ([label, value], index) => (value || value === 0) && <KeyValueRow key={index} k={label} v={value} />,
   )
 
-/** Shows the values that will be saved. They can differ from the typed ones, because the form may have hidden a field since. */
-function DeviceFacts({ line, showsImeiAndSerial }: { line: DeviceFormLine; showsImeiAndSerial: boolean }) {
-  const { pick } = useUiLanguage()
-  const { device, cost, asking_price } = deviceLinePayload(line)
-  const storage = useStoragesQuery().data?.find(({ id }) => id === device.storage_id)
-  const colour = useColoursQuery().data?.find(({ id }) => id === device.colour_id)
-  const rows: FactRow[] = [
-    ['stock.imei', showsImeiAndSerial && device.imei1],
-    ['stock.imei2', showsImeiAndSerial && device.imei2],
-    ['devcat.serial', showsImeiAndSerial && device.serial],
-    ['stock.storageShort', storage?.name],
-    ['devx.ram', device.ram_gb !== null && `${device.ram_gb} GB`],
-    ['stock.col.colour', colour && pick(nameOf(colour))],
-    ['stock.conditionShort', pick(`stock.condition.${device.condition}`)],
-    ['stock.ptaShort', takesImei(device) && pick(`stock.pta.${device.pta_status}`)],
-    ['stock.simTime', device.sim_time_months],
-    ['stock.col.battery', device.battery_health !== null && `${device.battery_health}%`],
-    ['stock.col.cycles', device.battery_cycles],
-    ['devx.region', device.region_code],
-    ['faulty.chip', faultList(device.faults)],
-    ['simlock.label', simLockLabel(device)],
-    ['purchase.cost', formatMoney(cost)],
-    ['stock.asking', asking_price !== null && formatMoney(asking_price)],
-  ]
-  return <FactRows rows={rows} />
-}
-
 function PurchaseTotals({ draft }: { draft: PurchaseDraft }) {
-  const { ur, pick } = useUiLanguage()
+  const { pick } = useUiLanguage()
   const { discount, extraCosts, total, paid, unpaid } = calculateTotals(draft)
   const { payment, partPay } = draft
   const partPaymentDetails = partPay.method === 'cash' ? [] : [partPay.bank, partPay.reference]
@@ -226,16 +169,7 @@ function PurchaseTotals({ draft }: { draft: PurchaseDraft }) {
           ['purchase.review.paidNow', formatMoney(paid)],
           ['paym.partBy', payment.method === 'udhaar' && paid > 0 && partPaymentText],
           ['counter.stillToGive', unpaid > 0 && formatMoney(unpaid)],
-          [
-            'counter.promiseDate',
-            payment.method === 'udhaar' && draft.dueDate && formatLongDate(draft.dueDate, ur),
-          ],
-          [
-            'purchase.when',
-            draft.earlier
-              ? `${formatLongDate(draft.when.slice(0, 10), ur)} · ${draft.when.slice(11)}`
-              : pick('purchase.whenNow'),
-          ],
+          ['purchase.when', draft.earlier ? draft.when.replace('T', ' ') : pick('purchase.whenNow')],
         ]}
       />
     </div>

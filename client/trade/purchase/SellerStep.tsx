@@ -1,9 +1,7 @@
-import { Archive, CircleCheck, Truck, UserRound } from 'lucide-react'
-import { useNavigate } from 'react-router'
+import { CircleCheck, Truck, UserRound } from 'lucide-react'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { BottomBar, Button, ChoiceCards } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
-import { useOldStockAction } from '../../stock/list/NoUnitsNote.tsx'
 import type { DraftProps, PurchaseDraft } from './draft.ts'
 
 const partyKindByPurchaseKind = { supplier: 'supplier', shop: 'shop', walk_in: 'customer' } as const
@@ -16,7 +14,7 @@ export function SellerStep({ draft, changeDraft, onNext }: DraftProps & { onNext
   return (
     <>
       <PurchaseSourceCards draft={draft} changeDraft={changeDraft} />
-      {draft.chosen ? (
+      {draft.chosen && (
         <>
           <PartyPicker
             key={draft.kind}
@@ -35,29 +33,8 @@ export function SellerStep({ draft, changeDraft, onNext }: DraftProps & { onNext
             />
           </BottomBar>
         </>
-      ) : (
-        <OldStockButton />
       )}
     </>
-  )
-}
-
-/** For an owner who wants to enter the phones that he already has: nobody sells them to the shop now. */
-function OldStockButton() {
-  const navigate = useNavigate()
-  const action = useOldStockAction()
-  return (
-    action && (
-      <Button
-        type="button"
-        full
-        size="md"
-        variant="ghost"
-        icon={<Archive size={20} />}
-        text={action.label}
-        onClick={() => navigate(action.to)}
-      />
-    )
   )
 }
 

@@ -272,73 +272,23 @@ describe('the purchase wizard', () => {
     expect(useOutbox.getState().queue).toHaveLength(1)
   })
 
-  test('changes the price of all phones in a lot in one step, and of no other phone', async () => {
-    mockServer({})
-    const lot = ['356938035643809', '356938035643817', '356938035643825'].map((imei) => ({
+  test('lists each phone in the review with its own IMEI and cost, and "Edit" opens its form', async () => {
+    signIn()
+    const devices = ['356938035643817', '356938035643825'].map((imei) => ({
       ...blankDeviceLine(imei),
-      ...{ key: imei, brand_name: 'Samsung', model_name: 'Galaxy A15', cost: '25000' },
-    }))
-    presetDrafts('purchase.', aDraft({ step: 1, devices: [...lot, phone] }))
-    await open('/purchase/new?step=2')
-    typeText(screen.getByLabelText('Price each'), '24800')
-    await tap(screen.getByRole('button', { name: 'Set for all 3' }))
-    expect(screen.getAllByText(/24,800/)).toHaveLength(3)
-    screen.getByText(/2,000/)
-  })
-
-  test('focuses the matching line when "Edit" is tapped in the review', async () => {
-    signIn()
-    presetDrafts(
-      'purchase.',
-      aDraft({ step: 1, devices: [], misc: [typedLine('Bag', '2'), typedLine('Cable', '3')] }),
-    )
-    await open('/purchase/new?step=2')
-    await tap(button('Put in stock'))
-    await tap(within(screen.getByRole('dialog')).getAllByRole('button', { name: /^Edit/ })[1]!)
-    expect(screen.queryByRole('dialog')).toBeNull()
-    expect(screen.getAllByTestId('misc-line')[1]!.contains(document.activeElement)).toBe(true)
-  })
-
-  test('shows the shared details of identical phones once in the review, and lets the user edit each phone', async () => {
-    signIn()
-    const lot = ['356938035643817', '356938035643825'].map((imei) => ({
-      ...blankDeviceLine(imei),
-      cost: '2000',
-    }))
-    presetDrafts(
-      'purchase.',
-      aDraft({ step: 1, devices: [...lot, { ...phone, model_name: 'A15', cost: '2100' }] }),
-    )
-    await open('/purchase/new?step=2')
-    await tap(button('Put in stock'))
-    const sheet = within(screen.getByRole('dialog'))
-    expect(sheet.getAllByText('Cost price')).toHaveLength(2)
-    expect(sheet.getAllByText(/^\d\./).map((head) => head.textContent.replace(/\s+/g, ' '))).toEqual([
-      '1. 356938035643817',
-      '2. 356938035643825',
-      '3. A15',
-    ])
-    await tap(sheet.getAllByRole('button', { name: 'Edit' })[1]!)
-    expect(screen.getByLabelText<HTMLInputElement>('IMEI').value).toBe('356938035643825')
-  })
-
-  test('sets the price of a lot only for phones with the same storage size', async () => {
-    signIn()
-    mockServer({
-      'GET /catalogue/storages': ['64GB', '128GB'].map((name) => ({ id: name, name, is_global: true })),
-    })
-    const devices = ['64GB', '128GB', '64GB'].map((storage_id, at) => ({
-      ...blankDeviceLine(`35693803564381${at}`),
-      model_name: 'A15',
-      storage_id,
-      cost: '2000',
+      ...{ brand_name: 'Samsung', model_name: 'A15', cost: '2000' },
     }))
     presetDrafts('purchase.', aDraft({ step: 1, devices }))
     await open('/purchase/new?step=2')
-    screen.getByText('A15 64GB × 2')
-    typeText(screen.getByLabelText('Price each'), '3000')
-    await tap(button('Set for all 2'))
-    screen.getByText('Rs. 8,000')
+    await tap(button('Put in stock'))
+    const sheet = within(screen.getByRole('dialog'))
+    expect(sheet.getAllByText(/^\d\./).map((head) => head.textContent)).toEqual([
+      '1. Samsung A15',
+      '2. Samsung A15',
+    ])
+    expect(sheet.getAllByText('Cost price')).toHaveLength(2)
+    await tap(sheet.getAllByRole('button', { name: /^Edit/ })[1]!)
+    expect(screen.getByLabelText<HTMLInputElement>('IMEI').value).toBe('356938035643825')
   })
 
   test('keeps the review open and shows the error if the server rejects the purchase', async () => {
@@ -356,7 +306,7 @@ describe('the purchase wizard', () => {
       'GET /devices': lines.map(({ id }) => aRecord(Device, { id, model_name: 'A15' })),
     })
     await open('/purchase/new?replace=bill')
-    await screen.findByText('A15 × 3')
+    expect(await screen.findAllByText('A15')).toHaveLength(3)
     expect(requests.filter(({ address }) => address === 'GET /devices/:id')).toEqual([])
   })
 

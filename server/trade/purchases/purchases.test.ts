@@ -38,10 +38,6 @@ test('discount and freight of a purchase go into the cost of its goods, and dele
   expect(purchase).toMatchObject({
     total: 46_000,
     balance_due: 40_000,
-    goods: [
-      { category: 'phone', count: 1 },
-      { category: null, count: 41 },
-    ],
     lines: [{ net_cost: 36_000, verification_status: 'not_required' }, { pieces: 40 }, {}],
   })
   expect(JSON.stringify((await other.get(`/purchases/${purchase.id}`)).body)).not.toMatch(/_cost"|discount/)

@@ -65,13 +65,7 @@ const purchaseRowColumns = sql`
   purchase.id, no, purchase.day as date, purchase.party_id, kind, exchange_id, ${pricedBySql} as priced_by,
   (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as party_name,
   case when voided_at is null then 'posted' else 'voided' end as status,
-  rupees(total_paisa) as total, rupees(${duePaisaSql}) as balance_due, (
-    select coalesce(json_agg(goods order by category nulls last), '[]') from (
-      select (select category from device where device.shop_id = line.shop_id and device.id = device_id) as category,
-        sum(pieces)::int as count
-      from purchase_line line where line.shop_id = purchase.shop_id and purchase_id = purchase.id group by 1
-    ) goods
-  ) as goods`
+  rupees(total_paisa) as total, rupees(${duePaisaSql}) as balance_due`
 
 async function listPurchases(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /purchases'>) {
   const pageSql = await nextPageSql(tx, shop, 'purchase', before)
@@ -87,7 +81,6 @@ export async function readPurchase(tx: Transaction, shop: string, id: string): P
   const purchase = await tx.read<Omit<Purchase, 'held'>>(sql`
     select ${purchaseRowColumns}, ${billStateTokenSql('purchase')} as bill_token, moment(at) as purchased_at,
       (select name from app_user where app_user.id = user_id) as created_by_name,
-      (select name from app_user where app_user.id = edited_by) as edited_by_name,
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,
       rupees(${paidPaisaSql('purchase')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidUpfrontForUnreturnedPaisaSql('purchase')}) as paid_for_rest, payment, reference,
       supplier_invoice_no, debt.due_date, void_reason,

@@ -23,7 +23,7 @@ test('documents edited by the owner stay credited to the salesman who made them,
   const bill = await buy(salesman, { devices, party_id: ali.id })
   const again = { kind: 'supplier', party_id: ali.id, devices, paid: 100, reason: 'Paid a little' }
   const bought = await expectOk<Purchase>(owner.post(`/purchases/${bill.id}/replace`, again))
-  expect(bought).toMatchObject(names)
+  expect(bought.created_by_name).toBe('salesman')
   await expectOk(salesman.post('/payments', { party_id: ali.id, direction: 'out', amount: 500 }))
   const [payment] = (await owner.get('/payments')).body
   await expectOk(owner.put(`/payments/${payment.id}`, { amount: 600, reason: 'Typed wrong' }))

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { Link, useNavigate, useParams, useSearchParams } from 'react-router'
-import { sumRupees } from '../../../../contract/money.ts'
 import type { Purchase, PurchaseLine } from '../../../../contract/trade/purchases.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
@@ -9,6 +8,7 @@ import { formatDate, formatDateTime } from '../../../foundation/format/index.ts'
 import {
   Badge,
   Button,
+  CardList,
   Column,
   Columns,
   KeyValueRow,
@@ -21,13 +21,10 @@ import {
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { CoveredAmountNotice } from '../../../parties/payments/CoveredAmountNotice.tsx'
 import { paymentSummary } from '../../../parties/payments/paymentSummary.ts'
-import { BillTotal } from '../../bills/BillTotal.tsx'
 import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
 import { ExchangeActions } from '../../exchange/ExchangeActions.tsx'
-import { LotRows } from '../../LotRows.tsx'
 import { SellerReturnSheet } from '../../returns/SellerReturnSheet.tsx'
 import { ChangeSellerSheet } from './BillSheets.tsx'
-import { BoughtGoods } from './BoughtGoods.tsx'
 import { PaidFixSheet } from './PaidFixSheet.tsx'
 
 export function PurchaseDetailPage() {
@@ -37,36 +34,20 @@ export function PurchaseDetailPage() {
       <PageHeader
         title={purchase ? { en: purchase.no } : 'more.purchases'}
         help="more.purchaseDoc"
-        right={
-          purchase && (
-            <span className="flex flex-col items-end gap-0.5">
-              {purchase.total !== undefined && <BillTotal value={purchase.total} />}
-              {purchase.status === 'voided' && <Badge text="sale.status.void" tone="bad" />}
-            </span>
-          )
-        }
+        right={purchase?.status === 'voided' && <Badge text="sale.status.void" tone="bad" />}
       />
       {!purchase ? (
         <LoadState error={error} retry={refetch} />
       ) : (
         <Columns split="wide-narrow">
           <Column>
-            {purchase.status === 'voided' && <VoidedNotice bill={purchase} page="purchases" />}
+            {purchase.replaced_by && <VoidedNotice bill={purchase} page="purchases" />}
             <PurchaseFacts purchase={purchase} />
-            <LotRows
-              lines={purchase.lines}
-              lotKeyOf={lotKeyOf}
-              titleOf={lineName}
-              priceOf={(line) => line.net_cost}
-              isVoided={(line) => line.returned_at !== null}
-              renderTotals={(lot) =>
-                lot[0]!.net_cost !== undefined && (
-                  <MoneyAmount value={sumRupees(lot.map((line) => line.net_cost ?? 0))} tone="ink" />
-                )
-              }
-            >
-              {(line) => <PurchaseLineRow key={line.id} line={line} />}
-            </LotRows>
+            <CardList>
+              {purchase.lines.map((line) => (
+                <PurchaseLineRow key={line.id} line={line} />
+              ))}
+            </CardList>
           </Column>
           <Column isSticky>
             <PurchaseTotals purchase={purchase} />
@@ -85,15 +66,6 @@ interface Props {
   purchase: Purchase
 }
 
-const lineName = (line: PurchaseLine) => line.device_label ?? line.description
-
-/**
- * Phones with the same name and price share one row. `unit_cost` is their price on the bill, before a discount is shared among
- * them.
- */
-const lotKeyOf = (line: PurchaseLine, index: number) =>
-  line.device_id ? [lineName(line), line.unit_cost, line.returned_at !== null] : index
-
 const PurchaseFacts = ({ purchase }: Props) => (
   <div className="card px-4 py-2">
     <KeyValueRow
@@ -110,12 +82,8 @@ const PurchaseFacts = ({ purchase }: Props) => (
     />
     <KeyValueRow k="common.date" help="common.date" v={formatDateTime(purchase.purchased_at)} />
     <KeyValueRow k="counter.addedBy" help="more.addedBy" v={purchase.created_by_name} />
-    {purchase.edited_by_name && <KeyValueRow k="counter.editedBy" v={purchase.edited_by_name} />}
     {purchase.payment && (
       <KeyValueRow k="counter.paidHowBuy" help="common.method" v={paymentSummary(purchase.payment)} />
-    )}
-    {purchase.supplier_invoice_no && (
-      <KeyValueRow k="purchase.supplierInvoice" v={purchase.supplier_invoice_no} />
     )}
     {purchase.reference && (
       <KeyValueRow k="purchase.reference" help="purchase.reference" v={purchase.reference} />
@@ -132,7 +100,7 @@ function PurchaseLineRow({ line }: { line: PurchaseLine }) {
     <ListRow
       wrap
       voided={line.returned_at !== null}
-      title={lineName(line)}
+      title={line.device_label ?? line.description}
       sub={line.imei1 ? <span className="number">{line.imei1}</span> : count}
       right={line.net_cost !== undefined && <MoneyAmount value={line.net_cost} tone="ink" />}
       onClick={line.device_id ? () => navigate(`/stock/${line.device_id}`) : undefined}
@@ -148,16 +116,13 @@ function PurchaseTotals({ purchase }: Props) {
       {extra_costs > 0 && (
         <KeyValueRow k="purchase.extraCosts" v={<MoneyAmount value={extra_costs} tone="ink" />} />
       )}
-      <KeyValueRow
-        k="common.total"
-        help="more.purchaseTotal"
-        v={
-          <span className="flex flex-wrap items-baseline justify-end gap-x-2">
-            <BoughtGoods goods={purchase.goods} />
-            {total !== undefined && <MoneyAmount value={total} tone="ink" size="lg" />}
-          </span>
-        }
-      />
+      {total !== undefined && (
+        <KeyValueRow
+          k="common.total"
+          help="more.purchaseTotal"
+          v={<MoneyAmount value={total} tone="ink" size="lg" />}
+        />
+      )}
       {paid !== undefined && (
         <KeyValueRow
           k="inst.paidSoFar"
@@ -167,7 +132,7 @@ function PurchaseTotals({ purchase }: Props) {
       )}
       {returned_total > 0 && (
         <KeyValueRow
-          k="counter.returned"
+          k="sale.return"
           help="more.purchaseReturned"
           v={<MoneyAmount value={-returned_total} tone="ink" />}
         />

@@ -6,17 +6,9 @@ import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { BillActions } from '../../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import {
-  Badge,
-  DirectedAmount,
-  ListRow,
-  MoneyAmount,
-  PageHeader,
-  VirtualRows,
-} from '../../../foundation/kit/index.ts'
+import { Badge, ListRow, MoneyAmount, PageHeader, VirtualRows } from '../../../foundation/kit/index.ts'
 import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { BoughtGoods } from './BoughtGoods.tsx'
 
 /** All purchases of the shop, including deleted ones. */
 export function PurchasesPage() {
@@ -63,8 +55,7 @@ const PurchaseListRow = memo(({ purchase }: { purchase: PurchaseRow }) => {
       right={
         <span className="flex flex-col items-end">
           {purchase.total !== undefined && <MoneyAmount value={purchase.total} tone="ink" />}
-          <BoughtGoods goods={purchase.goods} />
-          {balance_due > 0 && <DirectedAmount value={-balance_due} caption="inv.state.toPay" size="sm" />}
+          {balance_due > 0 && <MoneyAmount value={-balance_due} size="sm" />}
         </span>
       }
       onClick={() => navigate(`/purchases/${id}`)}

@@ -1,8 +1,8 @@
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { ChipButton, HelpButton } from '../../../foundation/kit/index.ts'
-import { GroupPrices } from '../../GroupPrices.tsx'
 import { type CartItemLine, type ChangeSaleDraft, createLinesChange, type SaleDraft } from '../draft.ts'
 import type { SaleFigures } from '../figures.ts'
+import { GroupPrices } from './GroupPrices.tsx'
 import { ItemLineCard } from './ItemLineCard.tsx'
 import { UnitLineCard } from './UnitLineCard.tsx'
 import type { PickedItem } from './useCart.ts'
@@ -41,9 +41,7 @@ export function CartLines({
   return (
     <>
       <GroupPrices
-        tone="bg-sell-tint"
         lines={draft.lines}
-        unitOf={({ device }) => device}
         onSetPrice={(groupLines, price) => changeDraft(createLinesChange(groupLines, { price }))}
       />
       {draft.lines.map((line, index) => (

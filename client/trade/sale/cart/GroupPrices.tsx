@@ -1,48 +1,41 @@
 import { useId, useState } from 'react'
-import { AmountField, Button, HelpButton, onEnter } from '../foundation/kit/index.ts'
-import { withValues } from '../foundation/text/translator.ts'
+import { AmountField, Button, HelpButton, onEnter } from '../../../foundation/kit/index.ts'
+import { withValues } from '../../../foundation/text/translator.ts'
+import type { CartLine } from '../draft.ts'
 
-interface Props<Line> {
-  lines: Line[]
-  unitOf: (
-    line: Line,
-  ) => Partial<Record<'brand_name' | 'model_name' | 'storage_id' | 'storage_name', string | null>>
-  onSetPrice: (groupLines: Line[], price: string) => void
-  /** The background colour: for sold or for bought goods. */
-  tone: 'bg-sell-tint' | 'bg-buy-tint'
+interface Props {
+  lines: CartLine[]
+  onSetPrice: (groupLines: CartLine[], price: string) => void
 }
 
 /** Sets one price for all units of the same model and storage, if the bill has several of them. */
-export function GroupPrices<Line>({ lines, unitOf, onSetPrice, tone }: Props<Line>) {
-  const groups = new Map<string, { model: string; groupLines: Line[] }>()
+export function GroupPrices({ lines, onSetPrice }: Props) {
+  const groups = new Map<string, CartLine[]>()
   for (const line of lines) {
-    const { brand_name, model_name, storage_id, storage_name } = unitOf(line)
+    const { brand_name, model_name, storage_name } = line.device
     const model = [brand_name, model_name, storage_name].filter(Boolean).join(' ')
-    // Group by id, because the names of the storages may not be loaded yet.
-    const key = `${model} ${storage_id}`
-    groups.set(key, { model, groupLines: [...(groups.get(key)?.groupLines ?? []), line] })
+    groups.set(model, [...(groups.get(model) ?? []), line])
   }
   return [...groups].map(
-    ([key, { model, groupLines }]) =>
+    ([model, groupLines]) =>
       groupLines.length > 1 && (
         <GroupPriceField
-          key={key}
+          key={model}
           model={model}
           count={groupLines.length}
-          tone={tone}
           onSetPrice={(price) => onSetPrice(groupLines, price)}
         />
       ),
   )
 }
 
-interface GroupProps extends Pick<Props<unknown>, 'tone'> {
+interface GroupProps {
   model: string
   count: number
   onSetPrice: (price: string) => void
 }
 
-function GroupPriceField({ model, count, tone, onSetPrice }: GroupProps) {
+function GroupPriceField({ model, count, onSetPrice }: GroupProps) {
   const [typedPrice, setTypedPrice] = useState('')
   const price = Number(typedPrice)
   const applyPrice = () => {
@@ -51,7 +44,7 @@ function GroupPriceField({ model, count, tone, onSetPrice }: GroupProps) {
     setTypedPrice('')
   }
   return (
-    <div className={`space-y-2 rounded-card p-4 ${tone}`}>
+    <div className="space-y-2 rounded-card bg-sell-tint p-4">
       <div className="flex items-center gap-1">
         <bdi className="font-bold text-ink">{`${model} × ${count}`}</bdi>
         <HelpButton term="sale.priceAll" size="sm" />
