@@ -19,7 +19,6 @@ import {
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { withPeriod } from '../../foundation/periodFromUrl.ts'
 import { PeriodDateField } from '../../foundation/periods.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -127,8 +126,6 @@ function TrialBalanceView({ day }: { day: Day }) {
   const { pick, cls } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/trial-balance?as_of=${day}`)
   if (!data) return <LoadState error={error} retry={refetch} />
-  // The links open the ledger up to `day`, so that its closing balance equals the figure in this list.
-  const monthToDate = { from: `${day.slice(0, 7)}-01`, to: day }
   const renderAmount = (text: string) => <InlineNumber className={numberAlignClass}>{text}</InlineNumber>
   return (
     <>
@@ -142,7 +139,7 @@ function TrialBalanceView({ day }: { day: Day }) {
         {data.rows.map((row) => (
           <Link
             key={row.key}
-            to={withPeriod(`/reports/ledger?account=${encodeURIComponent(row.key)}`, monthToDate)}
+            to={`/reports/ledger?account=${encodeURIComponent(row.key)}`}
             className={`-outline-offset-2 hover:bg-ground ${trialRowClass}`}
           >
             <Text text={accountLabel(row)} className="break-words" />

@@ -5,7 +5,7 @@ import type { LedgerRow } from '../../../contract/reports/books.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatDate, formatWhole, formatWithMinus, withCurrency } from '../../foundation/format/index.ts'
+import { formatDate, formatWithMinus, withCurrency } from '../../foundation/format/index.ts'
 import {
   Badge,
   Button,
@@ -173,10 +173,7 @@ function AccountLedger({ account, range, onRangeChange, onLeave }: LedgerProps) 
           </VirtualRows>
           <div className="flex items-center justify-between gap-3">
             <Text
-              text={withValues('gl.rows', {
-                n: formatWhole(ledgerPage.rows.length),
-                t: formatWhole(ledgerPage.count),
-              })}
+              text={withValues('gl.rows', { n: ledgerPage.rows.length, t: ledgerPage.count })}
               tone="muted"
             />
             {ledgerPage.rows.length < Math.min(ledgerPage.count, maxLedgerRows) && (

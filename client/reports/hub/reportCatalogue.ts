@@ -67,8 +67,6 @@ export interface ReportEntry extends Visibility {
 
 type CatalogueRow = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], visibility?: Visibility]
 
-/** Returns a function that adds the chosen period to a path. */
-const pathWithPeriod = (path: string) => (range: DateRange) => withPeriod(path, range)
 // Returns a function that links to a section of the audit for the chosen days.
 const auditPath =
   (section: string) =>
@@ -77,14 +75,14 @@ const auditPath =
 
 const rowsByGroup: Record<ReportGroup, CatalogueRow[]> = {
   daily: [
-    ['day', CalendarCheck, pathWithPeriod('/hisaab')],
+    ['day', CalendarCheck, (range) => withPeriod('/hisaab', range)],
     ['tally', ClipboardList, '/stock/summary', { needs: 'devices' }],
     ['khata', BookOpen, '/khata'],
     ['sales', Receipt, '/sales'],
     ['purchases', ShoppingBag, '/purchases'],
     ['lending', HandCoins, auditPath('/lending'), { roles: managerRoles }],
     ['cash', Wallet, '/more/cash', { roles: managerRoles }],
-    ['expenses', Coins, pathWithPeriod('/expenses'), { roles: managerRoles }],
+    ['expenses', Coins, '/expenses', { roles: managerRoles }],
     ['returns', Undo2, '/returns'],
   ],
   sales: [
@@ -122,7 +120,7 @@ const rowsByGroup: Record<ReportGroup, CatalogueRow[]> = {
     ['accounts', Landmark, '/accounts', { roles: managerRoles }],
     ['finance', ChartPie, auditPath('/finance'), { roles: managerRoles }],
     ['books', Scale, '/reports?tab=books', { roles: managerRoles }],
-    ['ledger', BookText, pathWithPeriod('/reports/ledger'), { roles: managerRoles }],
+    ['ledger', BookText, '/reports/ledger', { roles: managerRoles }],
     ['overview', LayoutDashboard, '/overview', { roles: managerRoles }],
     ['audit', ClipboardCheck, auditPath(''), { roles: managerRoles }],
     ['full', FileDown, auditPath('/reports'), { roles: managerRoles }],

@@ -3,8 +3,6 @@ import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { formatDateTime, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
 import { DotSeparated, ListRow } from '../../foundation/kit/index.ts'
-import { withPeriod } from '../../foundation/periodFromUrl.ts'
-import type { DateRange } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { activityLabel, entityLabel } from '../../settings/staff/activityLabel.ts'
 import { InlineNumber, RowFigure } from '../books/figures.tsx'
@@ -14,10 +12,9 @@ import { CardRows, OverviewCard, OverviewPeopleList } from './OverviewCard.tsx'
 
 interface Props {
   overview: BusinessOverview
-  range: DateRange
 }
 
-export const PeopleCards = ({ overview: { show_cost, dues, payments }, range }: Props) => (
+export const PeopleCards = ({ overview: { show_cost, dues, payments } }: Props) => (
   <>
     <OverviewCard id="get" title="ov.remindGet" help="ov.remind" to="/khata?f=get">
       <OverviewPeopleList people={dues.to_get_list} amountClass="text-receivable" empty="ov.nobody" />
@@ -25,34 +22,29 @@ export const PeopleCards = ({ overview: { show_cost, dues, payments }, range }: 
     <OverviewCard id="give" title="ov.remindGive" help="ov.remind" to="/khata?f=give">
       <OverviewPeopleList people={dues.to_give_list} amountClass="text-payable" empty="ov.nobody" />
     </OverviewCard>
-    <OverviewCard id="from" title="ov.receivedFrom" help="ov.whom" to={withPeriod('/payments', range)}>
+    <OverviewCard id="from" title="ov.receivedFrom" help="ov.whom" to="/payments">
       <OverviewPeopleList people={payments.in.people} amountClass="text-emerald-deep" />
     </OverviewCard>
     {show_cost && (
-      <OverviewCard id="to" title="ov.paidTo" help="ov.whom" to={withPeriod('/payments', range)}>
+      <OverviewCard id="to" title="ov.paidTo" help="ov.whom" to="/payments">
         <OverviewPeopleList people={payments.out.people} amountClass="text-payable" />
       </OverviewCard>
     )}
   </>
 )
 
-export const GoodsCards = ({ overview, range }: Props) => (
+export const GoodsCards = ({ overview }: Props) => (
   <>
     <OverviewCard
       id="top-sold"
       title={overview.show_cost ? 'ov.topSold' : 'ov.mostSold'}
       help="ov.top"
-      to={withPeriod('/audit/products?preset=custom', range)}
+      to="/audit/products"
     >
       <GoodsList goods={overview.top_sold} />
     </OverviewCard>
     {overview.show_cost && (
-      <OverviewCard
-        id="top-bought"
-        title="ov.topBought"
-        help="ov.top"
-        to={withPeriod('/invoices?kind=purchase', range)}
-      >
+      <OverviewCard id="top-bought" title="ov.topBought" help="ov.top" to="/purchases">
         <GoodsList goods={overview.purchases.top} />
       </OverviewCard>
     )}
@@ -93,7 +85,7 @@ function GoodsList({
   )
 }
 
-export function RecentCard({ overview }: Pick<Props, 'overview'>) {
+export function RecentCard({ overview }: Props) {
   const { pick } = useUiLanguage()
   // Only the owner gets a link to the activity log, because nobody else may open it.
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')

@@ -57,8 +57,6 @@ export interface TileProps {
 export function OverviewTile({ label, value, tone, counts, note, to }: TileProps) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  // If the user may not see the figure, hide the tile.
-  if (value === formatReportMoney(null) && !counts) return null
   const countsLine = counts
     ?.filter((pair) => pair !== false)
     .map(([count, noun], index) => (
@@ -78,11 +76,8 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
   )
 }
 
-export const ProfitTile = ({
-  profit,
-  ...tile
-}: Pick<TileProps, 'label' | 'note'> & { profit: number | null }) => (
-  <OverviewTile {...tile} value={formatReportMoney(profit)} tone={(profit ?? 0) < 0 ? 'payable' : 'ok'} />
+export const ProfitTile = ({ label, profit }: { label: TextValue; profit: number | null }) => (
+  <OverviewTile label={label} value={formatReportMoney(profit)} tone={(profit ?? 0) < 0 ? 'payable' : 'ok'} />
 )
 
 /** Shows the rows of a card over its full width, or the text `empty` if there are none. */

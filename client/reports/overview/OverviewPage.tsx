@@ -40,8 +40,8 @@ export function OverviewPage() {
         <div className="grid grid-cols-1 gap-3 wide:grid-cols-2">
           <TradeCards overview={overview} range={range} />
           <ShopCards overview={overview} />
-          <PeopleCards overview={overview} range={range} />
-          <GoodsCards overview={overview} range={range} />
+          <PeopleCards overview={overview} />
+          <GoodsCards overview={overview} />
           <RecentCard overview={overview} />
           <CountsCard overview={overview} />
         </div>

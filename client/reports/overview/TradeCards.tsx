@@ -25,15 +25,14 @@ export const TradeCards = (props: Props) => (
   </>
 )
 
-function SalesCard({ overview: { show_cost, sales }, range }: Props) {
-  const { pick } = useUiLanguage()
+function SalesCard({ overview: { show_cost, sales } }: Pick<Props, 'overview'>) {
   const shouldShowPhoneCount = useShouldShowPhoneCount()
   return (
-    <OverviewCard id="sales" title="ov.sales" help="ov.sales" to={withPeriod('/invoices?kind=sale', range)}>
+    <OverviewCard id="sales" title="ov.sales" help="ov.sales" to="/sales">
       <Tiles>
         <TotalTile bills={sales} />
         {show_cost ? (
-          <ProfitTile label="ov.profit" profit={sales.profit} note={pick('ov.beforeExpenses')} />
+          <ProfitTile label="ov.profit" profit={sales.profit} />
         ) : (
           shouldShowPhoneCount(sales.phones) && <OverviewTile label="ov.phonesSold" value={sales.phones} />
         )}
@@ -44,16 +43,10 @@ function SalesCard({ overview: { show_cost, sales }, range }: Props) {
   )
 }
 
-function PurchasesCard({ overview: { show_cost, purchases }, range }: Props) {
+function PurchasesCard({ overview: { purchases } }: Pick<Props, 'overview'>) {
   const shouldShowPhoneCount = useShouldShowPhoneCount()
   return (
-    <OverviewCard
-      id="purchases"
-      title="ov.purchases"
-      help="ov.purchases"
-      // Salesmen and technicians see no purchases in the list of all bills.
-      to={show_cost ? withPeriod('/invoices?kind=purchase', range) : '/purchases'}
-    >
+    <OverviewCard id="purchases" title="ov.purchases" help="ov.purchases" to="/purchases">
       <Tiles>
         <TotalTile bills={purchases} />
         {shouldShowPhoneCount(purchases.phones) && (
@@ -79,10 +72,10 @@ function TotalTile({ bills: { total, count, phones } }: { bills: Bills }) {
   )
 }
 
-function MoneyCard({ overview, range }: Props) {
+function MoneyCard({ overview }: Pick<Props, 'overview'>) {
   const { payments, returns } = overview
   return (
-    <OverviewCard id="money" title="ov.money" help="ov.money" to={withPeriod('/payments', range)}>
+    <OverviewCard id="money" title="ov.money" help="ov.money" to="/payments">
       <Tiles>
         <OverviewTile
           label="ov.received"
@@ -152,9 +145,7 @@ function ReturnsTile({ label, returns: { amount, count, phones } }: ReturnsProps
 }
 
 function MonthCard({ overview: { show_cost, month }, range }: Props) {
-  const { pick } = useUiLanguage()
   const isThisMonth = month.from.slice(0, 7) === useToday().slice(0, 7)
-  if (month.sales === null) return null
   return (
     <OverviewCard
       id="month"
@@ -165,9 +156,7 @@ function MonthCard({ overview: { show_cost, month }, range }: Props) {
       <Tiles>
         <OverviewTile label="ov.salesMonth" value={formatReportMoney(month.sales)} />
         <OverviewTile label="ov.expensesMonth" value={formatReportMoney(month.expenses)} tone="payable" />
-        {show_cost && (
-          <ProfitTile label="ov.profitMonth" profit={month.profit} note={pick('ov.afterExpenses')} />
-        )}
+        {show_cost && <ProfitTile label="ov.profitMonth" profit={month.profit} />}
       </Tiles>
     </OverviewCard>
   )

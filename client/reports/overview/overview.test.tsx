@@ -42,15 +42,6 @@ test('a salesman sees the number of phones sold instead of the profit', async ()
   expect(screen.queryByText('Profit')).toBeNull()
 })
 
-test('each card of the business overview links to a list of the same period', async () => {
-  mockServer({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true }) })
-  await openScreen(<OverviewPage />)
-  for (const card of ['sales', 'purchases', 'money', 'returns', 'from', 'to', 'top-sold', 'top-bought']) {
-    const link = within(screen.getByTestId(`ov-${card}`)).getByRole('link')
-    expect(link.getAttribute('href'), card).toContain(`from=${localDate()}&to=${localDate()}`)
-  }
-})
-
 test.each([
   [localDate(), true],
   ['2025-03-01', false],
