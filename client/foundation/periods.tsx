@@ -55,11 +55,9 @@ interface Props {
   value: DateRange
   onChange: (range: DateRange) => void
   size?: 'sm' | 'md'
-  /** Another name for the last seven days. */
-  weekText?: TextValue
 }
 
-export function PeriodPicker({ value, onChange, size = 'md', weekText }: Props) {
+export function PeriodPicker({ value, onChange, size = 'md' }: Props) {
   const { ur, pick, dir } = useUiLanguage()
   const [showsDateFields, setShowsDateFields] = useState(presetOfRange(value) === 'custom')
   const chosenPreset = showsDateFields ? 'custom' : presetOfRange(value)
@@ -79,7 +77,7 @@ export function PeriodPicker({ value, onChange, size = 'md', weekText }: Props) 
             onClick={() => choose(preset)}
             className={`choice rounded-full font-semibold ${size === 'sm' ? 'min-h-9' : 'min-h-11'} ${ur ? 'urdu px-4 text-sm leading-[1.8]' : 'px-3 text-[0.8125rem]'}`}
           >
-            {pick((preset === 'week' && weekText) || text)}
+            {pick(text)}
           </button>
         ))}
         <HelpButton term="common.period" />

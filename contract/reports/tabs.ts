@@ -26,8 +26,6 @@ export const ProfitLoss = strictObject({
   other_income: money,
   net_profit: secret(money),
   tax_collected: money,
-  /** Sales tax that the shop paid to the government. */
-  tax_paid: money,
   owner_drawing: money,
 })
 export type ProfitLoss = z.output<typeof ProfitLoss>

@@ -4,11 +4,18 @@ import { Link, useNavigate } from 'react-router'
 import { managerRoles } from '../../../contract/users/roles.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { CardList, HelpButton, ListRow, PageHeader, Tabs, Text } from '../../foundation/kit/index.ts'
-import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
+import {
+  CardList,
+  HelpBefore,
+  HelpButton,
+  ListRow,
+  PageHeader,
+  Tabs,
+  Text,
+} from '../../foundation/kit/index.ts'
 import {
   type DateRange,
-  PeriodPicker,
+  PeriodDateFields,
   rangeOfPreset,
   useCurrentPeriodState,
 } from '../../foundation/periods.tsx'
@@ -69,16 +76,23 @@ const tabs: Tab[] = [
   { value: 'books', text: 'books.tab', Report: BooksView, roles: managerRoles },
 ]
 
+const periods = [
+  { value: 'today', text: 'counter.today' },
+  { value: 'yesterday', text: 'counter.yesterday' },
+  { value: 'week', text: 'counter.last7' },
+  { value: 'month', text: 'counter.thisMonth' },
+  { value: 'custom', text: 'counter.fromTo' },
+] as const
+
 /** Shows one report at a time, with tabs to choose another. `initialTab`: the report that is shown at first. */
 export function ReportTabs({ initialTab }: { initialTab: string }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
   const [chosenTab, setChosenTab] = useState(initialTab)
-  const urlPeriod = usePeriodFromUrl()
-  const [range, setRange] = useCurrentPeriodState(
-    useState(() => urlPeriod ?? rangeOfPreset(mayManage ? 'month' : 'today')),
-  )
+  const [period, setPeriod] = useState<(typeof periods)[number]['value']>(mayManage ? 'month' : 'today')
+  const [customRange, setCustomRange] = useCurrentPeriodState(useState(() => rangeOfPreset('month')))
+  const range = period === 'custom' ? customRange : rangeOfPreset(period)
   const visibleTabs = tabs.filter(useVisibilityFilter())
   const { value, Report, download, isForPeriod } =
     visibleTabs.find((tab) => tab.value === chosenTab) ?? visibleTabs[0]!
@@ -110,11 +124,11 @@ export function ReportTabs({ initialTab }: { initialTab: string }) {
           </CardList>
         )}
         <Tabs options={visibleTabs} value={value} onChange={setChosenTab} help={`report.tab.${value}`} />
-        {mayManage && (
-          // Hide the period picker instead of removing it, so that it remembers that the user has chosen his own dates.
-          <div hidden={!isForPeriod}>
-            <PeriodPicker size="sm" value={range} onChange={setRange} weekText="counter.last7" />
-          </div>
+        {mayManage && isForPeriod && (
+          <HelpBefore help="common.period">
+            <Tabs options={periods} value={period} onChange={setPeriod} />
+            {period === 'custom' && <PeriodDateFields value={customRange} onChange={setCustomRange} />}
+          </HelpBefore>
         )}
         {!mayManage && isForPeriod && <Text text="counter.today" tone="muted" bold />}
       </div>

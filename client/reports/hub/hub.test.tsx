@@ -1,4 +1,4 @@
-import { screen, within } from '@testing-library/react'
+import { fireEvent, screen, within } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { Forecast, ProfitLoss } from '../../../contract/reports/tabs.ts'
 import type { Role } from '../../../contract/users/users.ts'
@@ -71,10 +71,18 @@ test('the report search matches all words in any order, and a report opens with 
   expect(screen.getByTestId('address').textContent).toBe(
     `/audit/udhaar?preset=custom&from=${localDate(-1)}&to=${localDate(-1)}`,
   )
-  const range = { from: '2026-11-03', to: '2026-11-09' }
-  const opened = reportCatalogue.map((report) => report.to(range))
-  for (const page of ['/hisaab', '/expenses', '/reports/ledger'])
-    expect(opened).toContain(`${page}?from=2026-11-03&to=2026-11-09`)
+})
+
+test('own dates stay as they are while another period or another report is chosen', async () => {
+  const requests = mockServer({})
+  await openScreen(page, 'owner', '/reports?tab=top')
+  await tap(button('From – to'))
+  fireEvent.change(screen.getByLabelText('from'), { target: { value: '2025-03-03' } })
+  await tap(button('7 days'))
+  expect(requests.at(-1)!.query.date_from).toBe(localDate(-6))
+  await tap(button('Prices'))
+  await tap(button('From – to'))
+  expect(requests.at(-1)!.query).toEqual({ date_from: '2025-03-03', date_to: localDate() })
 })
 
 test('each line of the profit report has the sign of its effect on the profit, even if returns exceed sales', async () => {

@@ -167,10 +167,10 @@ test("paid sales tax is no longer owed and isn't an expense, even if it was ente
     ]
     const still_to_pay = amounts(sheet.liabilities).tax_payable
     const { expenses, other } = day.went_out
-    return { still_to_pay, profit: pnl.net_profit, paid: pnl.tax_paid, expenses, other, ok: audit.ok }
+    return { still_to_pay, profit: pnl.net_profit, expenses, other, ok: audit.ok }
   }
-  const unpaid = { still_to_pay: 90, profit: -5000, paid: 0, expenses: 0, other: 200, ok: true }
-  const paid = { ...unpaid, still_to_pay: undefined, paid: 90, other: 290 }
+  const unpaid = { still_to_pay: 90, profit: -5000, expenses: 0, other: 200, ok: true }
+  const paid = { ...unpaid, still_to_pay: undefined, other: 290 }
   expect(await read()).toEqual(unpaid)
   const { id } = await payTax()
   expect(await read()).toEqual(paid)

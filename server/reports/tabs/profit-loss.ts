@@ -13,9 +13,11 @@ import { eachInRupees, inRupees } from '../figures/rupees.ts'
 
 export const profitLoss = defineRoutes((on) => {
   on.get('/reports/profit-loss', { who: ownerOrManager }, async (tx, asker, query): Promise<ProfitLoss> => {
-    const { tax_returned: _, ...profit } = inRupees(
-      await readProfit(tx, asker.shop, readPeriod(asker, query)),
-    )
+    const {
+      tax_returned: _,
+      tax_paid: __,
+      ...profit
+    } = inRupees(await readProfit(tx, asker.shop, readPeriod(asker, query)))
     return { ...profit, sales: profit.net_sales, expenses: eachInRupees(profit.expenses) }
   })
   on.get('/exports/profit-loss', { who: ownerOrManager }, exportProfitLoss)
@@ -83,12 +85,6 @@ async function profitLossBlocks(tx: Transaction, shop: string, period: Period): 
     figures(
       [
         figure('money', 'Tax collected', 'گاہکوں سے لیا ٹیکس', profit.tax_collected_paisa),
-        figure(
-          'money',
-          'Sales tax paid to the government',
-          'حکومت کو جمع کرایا سیلز ٹیکس',
-          profit.tax_paid_paisa || null,
-        ),
         figure(
           'money',
           'Owner took out (not an expense)',

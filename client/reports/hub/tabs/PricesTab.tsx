@@ -1,23 +1,15 @@
 import { sumOf } from '../../../../contract/money.ts'
 import type { PriceChange } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { formatDate, formatReportNumber, formatWhole } from '../../../foundation/format/index.ts'
-import {
-  Badge,
-  CardList,
-  ListRow,
-  LoadState,
-  Text,
-  VirtualRows,
-  WithHelp,
-} from '../../../foundation/kit/index.ts'
+import { formatDate, formatWhole, formatWithMinus } from '../../../foundation/format/index.ts'
+import { Badge, CardList, LoadState, Text, VirtualRows, WithHelp } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { NewestOnlyNote } from '../../audit/frame/index.ts'
 import { InlineNumber, RowFigure } from '../../books/figures.tsx'
 
 export function PricesTab({ range }: { range: DateRange }) {
-  const { pick } = useUiLanguage()
+  const { pick, cls } = useUiLanguage()
   const { data, error, refetch } = useShopQuery(`/api/v1/reports/price-changes?${rangeQuery(range)}`)
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
@@ -28,17 +20,22 @@ export function PricesTab({ range }: { range: DateRange }) {
       {data.by_user.length > 0 && (
         <CardList>
           {data.by_user.map((user, index) => (
-            <ListRow
+            <div
               key={index}
-              title={user.user_name}
-              sub={
-                <>
-                  <InlineNumber>{user.asking_changed}</InlineNumber> {pick('prices.changes')} ·{' '}
-                  <InlineNumber>{user.below_asking}</InlineNumber> {pick('prices.under')}
-                </>
-              }
-              right={user.under_by > 0 && <RowFigure className="text-payable">{-user.under_by}</RowFigure>}
-            />
+              className={`flex min-h-12 flex-wrap items-center justify-between gap-x-3 px-4 py-2 ${cls('sm')}`}
+            >
+              <bdi className="text-[0.9375rem] font-semibold">{user.user_name}</bdi>
+              <span className="text-muted">
+                <InlineNumber>{user.asking_changed}</InlineNumber> {pick('prices.changes')} ·{' '}
+                <InlineNumber>{user.below_asking}</InlineNumber> {pick('prices.under')}
+                {user.under_by > 0 && (
+                  <>
+                    {' · '}
+                    <RowFigure className="text-payable">{formatDifference(-user.under_by)}</RowFigure>
+                  </>
+                )}
+              </span>
+            </div>
           ))}
         </CardList>
       )}
@@ -52,6 +49,8 @@ export function PricesTab({ range }: { range: DateRange }) {
     </>
   )
 }
+
+const formatDifference = (rupees: number) => `${rupees < 0 ? '−' : '+'}${formatWhole(rupees)}`
 
 const formatPrice = (rupees: number | null) => (rupees === null ? '—' : formatWhole(rupees))
 
@@ -94,18 +93,18 @@ function PriceChangeRow({ change }: { change: PriceChange }) {
           <InlineNumber>{`${formatPrice(change.old_asking)} → ${formatPrice(change.new_asking)}`}</InlineNumber>
         ) : (
           <span>
-            {pick('stock.col.asking')} <InlineNumber>{formatPrice(change.old_asking)}</InlineNumber> ·{' '}
+            {pick('confirm.asking')} <InlineNumber>{formatPrice(change.old_asking)}</InlineNumber> ·{' '}
             {pick('unit.soldFor')} <InlineNumber>{formatPrice(change.sold_price)}</InlineNumber>
           </span>
         )}
         {!!diff && (
           <RowFigure className={diff < 0 ? 'text-payable' : 'text-emerald-deep'}>
-            {diff < 0 ? formatReportNumber(diff) : `+ ${formatReportNumber(diff)}`}
+            {formatDifference(diff)}
           </RowFigure>
         )}
         {profit !== null && (
           <span className={profit < 0 ? 'text-payable' : ''}>
-            {pick('confirm.profit')} <InlineNumber>{profit}</InlineNumber>
+            {pick('confirm.profit')} <InlineNumber>{formatWithMinus(profit)}</InlineNumber>
           </span>
         )}
         {change.reason && <bdi className="text-muted">{change.reason}</bdi>}

@@ -37,14 +37,6 @@ export function ProfitTab({ range }: { range: DateRange }) {
             help="report.taxCollected"
             figure={formatWhole(data.tax_collected)}
           />
-          {data.tax_paid !== 0 && (
-            <FigureRow
-              isMuted
-              label="counter.taxPaid"
-              help="report.taxPaid"
-              figure={formatWhole(data.tax_paid)}
-            />
-          )}
           {data.owner_drawing !== 0 && (
             <FigureRow
               isMuted
@@ -107,13 +99,15 @@ function ProfitStatement({ profitLoss }: { profitLoss: ProfitLoss }) {
               figure={formatWithSign(-sales_returns)}
             />
           )}
+          <FigureRow
+            label="counter.netSales"
+            help="report.netSales"
+            figure={formatWithMinus(profitLoss.net_sales)}
+          />
         </>
-      ) : null}
-      <FigureRow
-        label="counter.netSales"
-        help="report.netSales"
-        figure={formatWithMinus(profitLoss.net_sales)}
-      />
+      ) : (
+        <FigureRow label="counter.sold" help="report.netSales" figure={formatWhole(profitLoss.sales)} />
+      )}
       <FigureRow isMuted label="counter.cogs" help="report.cogs" figure={formatWithSign(-cogs)} />
       <FigureRow
         isTotal

@@ -1,11 +1,6 @@
 import type { Forecast } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import {
-  formatReportNumber,
-  formatWhole,
-  weekdayName,
-  withCurrency,
-} from '../../../foundation/format/index.ts'
+import { formatWhole, formatWithMinus, weekdayName, withCurrency } from '../../../foundation/format/index.ts'
 import {
   CardList,
   Column,
@@ -48,7 +43,7 @@ export function TopSellersTab({ range }: { range: DateRange }) {
           right={
             profit !== null && (
               <RowFigure className={profit < 0 ? 'text-payable' : 'text-emerald-deep'}>
-                {profit < 0 ? formatReportNumber(profit) : `+${formatWhole(profit)}`}
+                {profit < 0 ? formatWithMinus(profit) : `+${formatWhole(profit)}`}
               </RowFigure>
             )
           }

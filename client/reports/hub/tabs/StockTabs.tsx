@@ -70,9 +70,7 @@ function TypeCard({ type }: { type: StockByType['types'][number] }) {
         )}
         <Figure label="devx.types.retail" help="report.typeRetail" value={formatWhole(type.retail)} />
         <Figure label="devx.types.used" help="report.typeUsed" value={formatWhole(type.used)} />
-        {type.category !== 'laptop' && (
-          <Figure label="devx.types.nonPta" help="report.typeNonPta" value={formatWhole(type.non_pta)} />
-        )}
+        <Figure label="devx.types.nonPta" help="report.typeNonPta" value={formatWhole(type.non_pta)} />
         <Figure
           label={{ en: `${pick('devx.types.lockUnchecked')} / ${pick('devx.types.lockFailed')}` }}
           help="report.typeLock"
