@@ -3,10 +3,13 @@ import { date, money, noSecret, secret, strictObject } from '../answers.ts'
 
 /** The figures of the home screen. They show the present. */
 export const DashboardFigures = strictObject({
-  /** The value of all goods that the shop owns. `stock_count` counts only the units on the shelf. */
+  /** The value of all goods that the shop owns. */
   stock_value_cost: secret(money.nullable()),
   stock_value_asking: noSecret(money, 'asking prices stand on the stickers'),
+  /** The number of units on the shelf. */
   stock_count: z.number(),
+  /** The value of the units on the shelf or, in a shop that sells no units, of its items: at cost only for managers. */
+  stock_worth: money,
   /** The balance of all money accounts together. */
   cash_in_hand: secret(money.nullable()),
   /** Money in minus money out. `today_bank`: all accounts except cash. */

@@ -637,7 +637,13 @@ async function proveHome({ read, same, onPaper, byHand, period }: ReportComparer
   )
   const worth = await read('/reports/stock-summary')
   same('units in the shop', shelf.count, home.stock_count, worth.count)
-  same('value of the units in the shop', shelf.cost_value, worth.value, sum(worth.brands, 'value'))
+  same(
+    'value of the units in the shop',
+    shelf.cost_value,
+    home.stock_worth,
+    worth.value,
+    sum(worth.brands, 'value'),
+  )
   const status = await read('/devices/stock-status')
   same('all goods', now.inventory, home.stock_value_cost, status.value_cost)
   const { on_hand } = status.units

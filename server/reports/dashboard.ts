@@ -3,7 +3,7 @@ import type { DashboardFigures, TrendSeries } from '../../contract/reports/dashb
 import { isItemListedSql, isStockLowSql } from '../accessories/item-sql.ts'
 import { sumMoneyByAccountKind } from '../books/cash-accounts.ts'
 import { sumKhatas } from '../books/khata.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, canManage, defineRoutes, type RequestTo, shopStaff } from '../core/http/requests.ts'
 import { hasFailedSql } from '../core/messages.ts'
 import { countDueLending } from '../money/lending.ts'
@@ -23,14 +23,15 @@ export const dashboard = defineRoutes((on) => {
 })
 
 async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFigures> {
-  const { shop, day } = asker
+  const { shop, day, tradeLines } = asker
   const openWorkCounts = await countOpenWork(tx, shop)
-  const goodsSums = await sumGoods(tx, shop)
+  const { units, shelf, items } = await sumGoods(tx, shop)
+  const countedGoods = tradeLines.devices ? shelf : items
   const moneyByKind = await sumMoneyByAccountKind(tx, shop, day)
   const sumTodaysNetFlow = (accounts: typeof moneyByKind) =>
     toRupees(sumOf(accounts, (sums) => sums.in_paisa - sums.out_paisa))
   const countReturns = async (period: Period) =>
-    (await sumReturns(tx, 'sale', shop, period))[asker.tradeLines.devices ? 'phones' : 'count']
+    (await sumReturns(tx, 'sale', shop, period))[tradeLines.devices ? 'phones' : 'count']
   const weekTotals = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
   const { installments_overdue, installments_due_today } = await countDueInstallments(tx, shop, day)
   const { lending_late, lending_we_owe_due } = await countDueLending(tx, shop, day)
@@ -41,9 +42,10 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
       (select count(*) from message where shop_id = ${shop} and ${hasFailedSql}) as failed_messages,
       (select count(*) from ${recentlyRejectedBillsSql(shop)}) as rejected_tax_bills`)
   return {
-    stock_value_cost: toRupees(goodsSums.cost_value_paisa),
-    stock_value_asking: toRupees(goodsSums.asking_value_paisa),
-    stock_count: goodsSums.units,
+    stock_value_cost: toRupees(units.cost + items.cost),
+    stock_value_asking: toRupees(units.asking + items.asking),
+    stock_count: shelf.count,
+    stock_worth: toRupees(canManage(asker) ? countedGoods.cost : countedGoods.asking),
     cash_in_hand: toRupees(sumOf(moneyByKind, (sums) => sums.balance_paisa)),
     today_cash: sumTodaysNetFlow(moneyByKind.filter(({ kind }) => kind === 'cash')),
     today_bank: sumTodaysNetFlow(moneyByKind.filter(({ kind }) => kind !== 'cash')),
@@ -68,17 +70,25 @@ const countOpenWork = (tx: Transaction, shop: string) =>
       (select count(*) from repair_job where shop_id = ${shop} and closed_on is null) as repairs_open,
       (select count(*) from item where shop_id = ${shop} and ${isItemListedSql} and ${isStockLowSql(shop)}) as low_stock_items`)
 
-/** Counts the units in stock, and sums what all goods of the shop are worth. */
-const sumGoods = (tx: Transaction, shop: string) =>
-  tx.one<{ units: number; cost_value_paisa: Paisa; asking_value_paisa: Paisa }>(sql`
-    select sum(units)::int as units, sum(cost)::bigint as cost_value_paisa, sum(asking)::bigint as asking_value_paisa from (
-      select count(*) filter (where ${isOnShelfSql}) as units, coalesce(sum(cost_paisa), 0) as cost, coalesce(sum(asking_paisa), 0) as asking
-      from device where shop_id = ${shop} and ${isOwnedByShopSql}
-      union all
+interface GoodsSums {
+  count: number
+  cost: Paisa
+  asking: Paisa
+}
+
+/** Sums what all units of the shop are worth, the units on the shelf alone, and the items. */
+async function sumGoods(tx: Transaction, shop: string) {
+  const sumUnits = (conditionSql: Sql) => sql`(
+    select json_build_object('count', count(*), 'cost', coalesce(sum(cost_paisa), 0), 'asking', coalesce(sum(asking_paisa), 0))
+    from device where shop_id = ${shop} and ${conditionSql}
+  )`
+  return tx.one<Record<'units' | 'shelf' | 'items', GoodsSums>>(sql`
+    select ${sumUnits(isOwnedByShopSql)} as units, ${sumUnits(isOnShelfSql)} as shelf, (
       -- The quantity is negative if more was sold than was entered. Such items add nothing to the asking value.
-      select 0, coalesce(sum(value_paisa), 0), coalesce(sum(greatest(qty, 0) * price_paisa), 0)
+      select json_build_object('count', count(*), 'cost', coalesce(sum(value_paisa), 0), 'asking', coalesce(sum(greatest(qty, 0) * price_paisa), 0))
       from item where shop_id = ${shop} and ${isItemListedSql}
-    ) goods`)
+    ) as items`)
+}
 
 async function readTrends(
   tx: Transaction,

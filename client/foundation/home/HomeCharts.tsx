@@ -7,7 +7,7 @@ import { Card } from '../kit/index.ts'
 import type { DateRange } from '../periods.tsx'
 import { stockLink } from '../shell/jobs.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { dayReportPath, stockWorth } from './glance.ts'
+import { dayReportPath } from './glance.ts'
 
 /** Charts of the week's sales and of where the shop's money is. */
 export function HomeCharts({ figures, range }: { figures: DashboardFigures; range: DateRange }) {
@@ -50,7 +50,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
             },
             {
               label: pick('home.worth'),
-              value: stockWorth(figures),
+              value: figures.stock_value_cost ?? figures.stock_value_asking,
               to: stockLink(tradeLines).to,
             },
           ]}

@@ -10,7 +10,6 @@ import {
   Undo2,
   Wallet,
 } from 'lucide-react'
-import type { DashboardFigures } from '../../../contract/reports/dashboard.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useShopQuery } from '../connection/queries.ts'
@@ -58,10 +57,6 @@ function auditPeriodQuery(range: DateRange, datesQuery: string) {
 export const auditPeriodParams = (range: DateRange) =>
   auditPeriodQuery(range, `from=${range.from}&to=${range.to}`)
 
-/** The value of all goods: at cost for managers, at the asking price for others. */
-export const stockWorth = (dashboard?: DashboardFigures) =>
-  dashboard?.stock_value_cost ?? dashboard?.stock_value_asking ?? 0
-
 /** Loads the reports from which the home screen takes its figures. `failed` is the first request that has failed. */
 function useGlanceReports(range: DateRange) {
   const mayManage = useIsOwnerOrManager()
@@ -91,7 +86,6 @@ export function useGlance(range: DateRange) {
     fillIn(`${pick(label)} {{n}}`, { n: formatSigned(amount) })
   const signedFigure = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })
   const isLoss = (dayReport?.profit ?? 0) < 0
-  const stockValue = stockWorth(dashboard)
   const items: (KeyFigure | false)[] = [
     {
       id: 'sales',
@@ -176,7 +170,7 @@ export function useGlance(range: DateRange) {
       ...stockLink(tradeLines),
       label: 'home.inStock',
       figure: tradeLines.devices ? dashboard?.stock_count : stockStatus?.items.on_hand,
-      note: stockValue ? formatLabelledAmount('home.worth', stockValue) : undefined,
+      note: dashboard?.stock_worth ? formatLabelledAmount('home.worth', dashboard.stock_worth) : undefined,
     },
     {
       id: 'returns',

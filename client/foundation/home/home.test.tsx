@@ -70,11 +70,11 @@ testFigures({
       'Received in period ': 'debt.received_in_period',
       'I have to give (dene hain)': 'payable',
       'Phones in stock': 'stock_count',
-      'Worth (Rs) ': 'stock_value_cost',
+      'Worth (Rs) ': 'stock_worth',
       'Phones returned (this month)': 'returns_month',
       'today ': 'returns_today',
       Expenses: 'expenses',
-      'Cash & bank: 1004 · 33%, I will get (lene hain): 1007 · 33%, I have to give (dene hain): ': 'payable',
+      'Cash & bank: 1005 · 33%, I will get (lene hain): 1008 · 33%, I have to give (dene hain): ': 'payable',
     },
   },
 })

@@ -150,6 +150,7 @@ test('the daily reports show a salesman no costs, no profits and only the curren
     stock_value_cost: null,
     cash_in_hand: null,
     stock_value_asking: 147_000,
+    stock_worth: 144_000,
   })
   await secondDay()
   expect(await read(salesman, `/reports/day?${on(exampleDays[0])}`)).toMatchObject({
@@ -240,6 +241,7 @@ test("the stock value of a shop without phones counts its items, and its exports
   expect(await read(owner, '/reports/dashboard')).toMatchObject({
     stock_value_cost: 300,
     stock_value_asking: 600,
+    stock_worth: 300,
     low_stock_items: 1,
   })
   for (const paper of ['/exports/day', '/reports/overview/export']) {
