@@ -38,7 +38,8 @@ async function listInvoices(tx: Transaction, asker: Asker, request: Filter) {
       'ref_no', coalesce(
         (select no from sale where shop_id = ${shop} and id = ref_id),
         (select no from purchase where shop_id = ${shop} and id = ref_id)),
-      'items', left(coalesce(${shownGoodsSql(shop)}, ''), 120)
+      -- At most 120 characters, without cutting a word.
+      'items', coalesce(regexp_replace(${shownGoodsSql(shop)}, '^(?=.{121})(.{0,118}[^ ,]),? .*$', '\\1…'), '')
     ) order by ${exactNumberFirstSql}, day desc, created_at desc), '[]') as rows
     from (select * from (${joinSql(queries, ' union ')}) candidate order by ${exactNumberFirstSql}, ${newestFirstSql}) shown`)
   const owedBillsSql = joinSql(

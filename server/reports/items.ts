@@ -44,7 +44,9 @@ const soldItemsSql = (shop: string, period: Period) => sql`${soldPiecesSql(shop,
 async function readItemsToOrder(tx: Transaction, shop: string): Promise<ItemsToOrder> {
   const groups = await tx.list<ItemsToOrder['groups'][number]>(sql`
     with low as (
-      select item.id, ${itemLabelSql} as name, item.sku, ${shelfPiecesSql(shop)} as qty, reorder_level, last_purchase.party_id, coalesce(last_purchase.cost_paisa, avg_cost_paisa) as cost_paisa,
+      select item.id, ${itemLabelSql} as name, item.sku, ${shelfPiecesSql(shop)} as qty, reorder_level, last_purchase.party_id, coalesce(last_purchase.cost_paisa, avg_cost_paisa) as last_cost_paisa,
+        -- The average cost is 0 if the only purchase was returned.
+        coalesce(nullif(avg_cost_paisa, 0), last_purchase.cost_paisa, 0) as cost_paisa,
         -- Without a maximum, suggest to fill the shelf up to three times the reorder level.
         greatest(0, coalesce(max_stock, 3 * reorder_level) - ${shelfPiecesSql(shop)}) as suggest_qty
       from item left join lateral (
@@ -57,7 +59,7 @@ async function readItemsToOrder(tx: Transaction, shop: string): Promise<ItemsToO
     )
     select party_id, party.name as party_name, rupees(sum(suggest_qty * cost_paisa)::bigint) as estimated_cost,
       json_agg(json_build_object('id', low.id, 'name', low.name, 'sku', sku, 'qty', qty, 'reorder_level', reorder_level,
-        'suggest_qty', suggest_qty, 'last_cost', rupees(cost_paisa)) order by lower(low.name)) as lines
+        'suggest_qty', suggest_qty, 'last_cost', rupees(last_cost_paisa)) order by lower(low.name)) as lines
     from low left join party on party.shop_id = ${shop} and party.id = party_id
     group by party_id, party.name
     order by lower(party.name) nulls last`)

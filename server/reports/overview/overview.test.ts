@@ -19,7 +19,7 @@ test('the business overview matches the worked example, also after a bill was de
       phones: 2,
       paid: 51_500,
       credit: 40_500,
-      top: [{ qty: 2, amount: 90_000 }, { qty: 10 }, { qty: 1 }],
+      top: [{ qty: 2, amount: 90_000 }],
     },
     payments: { in: { total: 0, people: [] }, out: { total: 51_500, people: [{ name: 'Hamza', count: 2 }] } },
   })

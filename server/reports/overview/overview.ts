@@ -58,7 +58,7 @@ async function readOverview(tx: Transaction, asker: Asker, period: Period): Prom
   const purchaseReturns = await sumReturns(tx, 'purchase', shop, period)
   const payments = await readPayments(tx, shop, period)
   const listTop = async (kind: BillKind) =>
-    (await listTopGoods(tx, kind, shop, period, { maxRows: maxGoods, modelsFirst: true })).map(inRupees)
+    (await listTopGoods(tx, kind, shop, period, { maxRows: maxGoods, modelsOnly: true })).map(inRupees)
   return {
     show_cost,
     sales: {

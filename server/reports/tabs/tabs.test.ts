@@ -242,8 +242,8 @@ test('a salesman gets no costs, no profits and no past days from any report URL'
     purchases: { count: 0, total: null, paid: null, credit: null, top: [] },
     payments: { out: { total: null, people: [] } },
     month: { sales: null, expenses: null, profit: null },
-    // The phone comes first, although more cables were sold.
-    top_sold: [{ name: 'Samsung Galaxy A15', profit: null }, { profit: null }],
+    // Accessories are left out, because phones were sold.
+    top_sold: [{ name: 'Samsung Galaxy A15', profit: null }],
     recent: [],
   })
   expect((await ask('/reports/overview/export')).body).not.toMatch(/profit|23650|13650|23500/i)

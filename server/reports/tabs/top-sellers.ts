@@ -47,15 +47,15 @@ const sumColumns = {
 }
 
 /**
- * Lists the goods of which the most pieces were sold or bought. `modelsFirst` lists phones before other goods: a short list would
- * otherwise show only covers and cables.
+ * Lists the goods of which the most pieces were sold or bought. `modelsOnly` leaves out covers and cables, unless nothing else was
+ * sold or bought.
  */
 export async function listTopGoods(
   tx: Transaction,
   billKind: BillKind,
   shop: string,
   period: Period,
-  { maxRows = 50, modelsFirst = false } = {},
+  { maxRows = 50, modelsOnly = false } = {},
 ): Promise<Goods[]> {
   const chunkGoods = await readInChunks(period, (chunk) =>
     listViaJson<Goods & { key: string }>(
@@ -76,15 +76,10 @@ export async function listTopGoods(
     else
       for (const figure of ['qty', 'amount_paisa', 'profit_paisa'] as const) sum[figure] += chunkRow[figure]
   }
-  const sortRank = ({ kind }: Goods) => Number(modelsFirst && kind === 'item')
-  return [...goodsByKey.values()]
-    .sort(
-      (a, b) =>
-        sortRank(a) - sortRank(b) ||
-        b.qty - a.qty ||
-        b.amount_paisa - a.amount_paisa ||
-        a.name.localeCompare(b.name),
-    )
+  const goods = [...goodsByKey.values()]
+  const models = goods.filter(({ kind }) => kind === 'device')
+  return (modelsOnly && models.length ? models : goods)
+    .sort((a, b) => b.qty - a.qty || b.amount_paisa - a.amount_paisa || a.name.localeCompare(b.name))
     .slice(0, maxRows)
 }
 
