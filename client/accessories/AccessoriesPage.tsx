@@ -118,7 +118,7 @@ function ItemList({ params, category, onClearCategory }: ListProps) {
       />
       <div className="mb-3">
         <StockKindChips
-          value={category === 'part' || category === 'other' ? category : 'items'}
+          value="items"
           onChange={(category) => navigate(`/stock${queryString({ category })}`)}
         />
       </div>
@@ -208,11 +208,9 @@ function ItemFilters({ value, onChange, category, onClearCategory }: FilterProps
             <HelpButton term="items.reportsLink" />
           </span>
         )}
-        {brand && <FilterChip text={{ en: brand }} onRemove={() => onChange({ brand: '' })} />}
-        {grade && <FilterChip text={gradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
-        {onlyOutOfStock && (
-          <FilterChip text="acc.outOfStock" onRemove={() => onChange({ onlyOutOfStock: false })} />
-        )}
+        {brand && <Badge tone="ink" text={{ en: brand }} />}
+        {grade && <Badge tone="ink" text={gradeLabel(grade)} />}
+        {onlyOutOfStock && <Badge tone="ink" text="acc.outOfStock" />}
         {category && <FilterChip text={itemKindLabel(category)} onRemove={onClearCategory} />}
       </div>
       {isOpen && (

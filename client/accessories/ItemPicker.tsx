@@ -25,7 +25,7 @@ import {
 import { useBarcodeScan } from '../foundation/scan/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { ItemForm } from './form/ItemForm.tsx'
-import { ItemLibraryHits, useLibrarySuggestions } from './form/NameHints.tsx'
+import { ItemLibraryHits } from './form/NameHints.tsx'
 import type { BoughtInfo } from './form/saveItem.ts'
 import { ItemName, listItemFacts } from './ItemLines.tsx'
 import { allItemsPath, availableQty, itemKindLabel, searchItems, useItemKinds } from './record.ts'
@@ -66,7 +66,6 @@ export function ItemPicker({
   const [visibleCount, setVisibleCount] = useState(rowsPerPage)
   const kinds = useItemKinds()
   const { data: rows, error, refetch } = useItemsToPick(mode, useDebouncedText(search.trim()), kind)
-  const librarySuggestions = useLibrarySuggestions(isBuying ? search : '')
   // In the form for a new item, a scan must not stay in a price. `rejectCode` removes it.
   useBarcodeScan(
     newItemForm || sharedCode
@@ -153,11 +152,10 @@ export function ItemPicker({
         </>
       )}
       {!rows && <LoadState error={error} retry={refetch} />}
-      {rows?.length === 0 && !isBuying && (
-        <EmptyNote text={search || kind ? 'common.nothingFound' : 'items.noneSell'} />
-      )}
-      {rows?.length === 0 && isBuying && (search ? librarySuggestions?.length === 0 : kind) && (
-        <EmptyNote text="items.noneBuy" />
+      {rows?.length === 0 && (
+        <EmptyNote
+          text={isBuying ? 'items.noneBuy' : search || kind ? 'common.nothingFound' : 'items.noneSell'}
+        />
       )}
       {rows && rows.length > 0 && (
         <ItemRows

@@ -127,7 +127,6 @@ const aMovement = (more: Partial<ItemTimelineEntry & { kind: 'move' }>): ItemTim
   document_id: 'd',
   amount: null,
   remaining: null,
-  note: null,
   ...more,
 })
 const openItem = (role: 'owner' | 'salesman', address = '/i1') =>
@@ -155,18 +154,11 @@ test("an item's history names a movement by its document type where its reason w
       aMovement({ reason: 'void', document_type: 'purchase_void' }),
       aMovement({ reason: 'void', document_type: 'invoice_void' }),
       aMovement({ reason: 'void', document_type: 'repair' }),
-      aMovement({ reason: 'adjust', document_type: 'branch_transfer' }),
       aMovement({ reason: 'purchase', document_type: 'opening_stock' }),
     ],
   })
   await openItem('salesman')
-  for (const title of [
-    'Purchase deleted',
-    'Sale cancelled',
-    'Repair opened again',
-    'Branch transfer',
-    'Old stock',
-  ])
+  for (const title of ['Purchase deleted', 'Sale cancelled', 'Repair opened again', 'Old stock'])
     screen.getByText(title)
 })
 

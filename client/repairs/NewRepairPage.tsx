@@ -36,6 +36,13 @@ type FieldPropsFunction = <Name extends keyof RepairForm>(
   name: Name,
 ) => { value: RepairForm[Name]; onChange: (value: RepairForm[Name]) => void }
 
+/** `value`: the number of days from today. */
+const readyByChoices = [
+  { value: 0, text: 'counter.today' },
+  { value: 1, text: 'counter.tomorrow' },
+  { value: 3, text: 'counter.in3days' },
+] as const
+
 /** Enters a new repair: of a customer's phone, or of a unit that belongs to the shop, with `?device=` in the URL. */
 export const NewRepairPage = () => <NewRepair key={useFormKey()} />
 
@@ -49,6 +56,7 @@ function NewRepair() {
     onChange: (value) => setForm((current) => ({ ...current, [name]: value })),
   })
   const readyByField = fieldProps('readyBy')
+  const readyByDay = resolveDay(readyByField.value)
   const today = useToday()
   const { saveNewRepair, savedRepair, ...requestState } = useSaveNewRepair(form, unitId, faultCodesQuery.data)
   const missingFields = {
@@ -132,18 +140,14 @@ function NewRepair() {
               <ChoiceChips
                 label="counter.whenReady"
                 help="repair.promised"
-                options={[
-                  { value: 0, text: 'counter.today' },
-                  { value: 1, text: 'counter.tomorrow' },
-                  { value: 3, text: 'counter.in3days' },
-                ]}
-                value={readyByField.value}
+                options={readyByChoices}
+                value={readyByChoices.find(({ value }) => resolveDay(value) === readyByDay)?.value}
                 onChange={readyByField.onChange}
               />
               <DateField
                 label="common.date"
                 min={today}
-                value={resolveDay(readyByField.value)}
+                value={readyByDay}
                 onChange={readyByField.onChange}
               />
               {!unitId && <MoreDetails fieldProps={fieldProps} />}

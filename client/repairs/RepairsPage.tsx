@@ -9,6 +9,7 @@ import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { BillActions } from '../foundation/corrections/index.ts'
 import { useDebouncedText } from '../foundation/debouncedText.ts'
 import { ExportButtons } from '../foundation/documents/index.ts'
+import { formatDate } from '../foundation/format/index.ts'
 import { useHistoryState } from '../foundation/historyState.ts'
 import {
   Button,
@@ -28,7 +29,7 @@ import {
 } from '../foundation/kit/index.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery, useCurrentPeriodState } from '../foundation/periods.tsx'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { isChangeable, LtrText, PromisedDay, RepairStatusChip, WholeNumber } from './record.tsx'
+import { isChangeable, LtrText, RepairStatusChip, WholeNumber } from './record.tsx'
 
 const isReady = ({ status }: RepairRow) => repairStage(status) === 'ready'
 /** Returns the position in the list. Phones whose owners must be called come first. */
@@ -63,8 +64,8 @@ export function RepairsPage() {
             <Button
               type="button"
               full
-              variant="secondary"
               size="md"
+              className="bg-repair! text-surface!"
               icon={<Plus size={20} />}
               text="counter.rTitleNew"
               onClick={openNewRepair}
@@ -118,14 +119,18 @@ export function RepairsPage() {
 }
 
 /** Loads the open repairs in one request. The list of all repairs is paginated, because it grows for years. */
-function useRepairs(open_only: boolean, q: string) {
-  const path = `/api/v1/repairs${queryString({ open_only: String(open_only), q })}` as const
+function useRepairs(showsOnlyOpen: boolean, q: string) {
+  const listPath = (open_only: boolean) =>
+    `/api/v1/repairs${queryString({ open_only: String(open_only), q })}` as const
   const queryOptions = { search: q !== '' }
-  const openRepairs = useShopQuery(open_only ? path : null, queryOptions)
-  const allRepairs = usePaginatedList(open_only ? null : path, queryOptions)
-  return open_only
-    ? { rows: openRepairs.data, error: openRepairs.error, retry: openRepairs.refetch }
-    : allRepairs
+  const openRepairs = useShopQuery(showsOnlyOpen || !q ? listPath(true) : null, queryOptions)
+  const allRepairs = usePaginatedList(showsOnlyOpen ? null : listPath(false), queryOptions)
+  if (showsOnlyOpen) return { rows: openRepairs.data, error: openRepairs.error, retry: openRepairs.refetch }
+  // A phone that has been ready for months isn't on the first page, so take the ready ones from the open repairs.
+  const readyRepairs = q ? [] : (openRepairs.data ?? []).filter(isReady)
+  const readyIds = new Set(readyRepairs.map(({ id }) => id))
+  const otherRepairs = allRepairs.rows?.filter(({ id }) => !readyIds.has(id))
+  return { ...allRepairs, rows: otherRepairs && [...readyRepairs, ...otherRepairs] }
 }
 
 function RepairListRow({ repair, mayDelete }: { repair: RepairRow; mayDelete: boolean }) {
@@ -138,20 +143,17 @@ function RepairListRow({ repair, mayDelete }: { repair: RepairRow; mayDelete: bo
       title={repair.device_desc}
       voided={repair.status === 'cancelled'}
       sub={
-        <>
-          <DotSeparated>
-            <bdi>{repair.party_name ?? pick('repair.ownStock')}</bdi>
-            {repair.party_phone_or_city}
-            <LtrText>{no}</LtrText>
-            {promised_at && <PromisedDay {...repair} />}
-          </DotSeparated>
+        <DotSeparated>
+          <bdi>{repair.party_name ?? pick('repair.ownStock')}</bdi>
+          <LtrText>{no}</LtrText>
+          {promised_at && <LtrText>{formatDate(promised_at)}</LtrText>}
           {at_lab && (
-            <b className={`block ${at_lab.late ? 'text-payable' : 'text-repair'}`}>
+            <b className={at_lab.late ? 'text-payable' : 'text-repair'}>
               {pick('rlab.atLabShort')}: <bdi>{at_lab.lab_name}</bdi>
-              {at_lab.late && ` · ${pick('rlab.lateShort')}`}
             </b>
           )}
-        </>
+          {repair.party_phone_or_city}
+        </DotSeparated>
       }
       right={
         <span className="flex flex-col items-end gap-1">

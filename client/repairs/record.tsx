@@ -2,7 +2,7 @@ import { Phone } from 'lucide-react'
 import type { FaultCode, RepairRow } from '../../contract/repairs/repairs.ts'
 import { type RepairStatus, repairStage } from '../../contract/repairs/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
-import { formatDate, formatWhole } from '../foundation/format/index.ts'
+import { formatWhole } from '../foundation/format/index.ts'
 import { Badge, ButtonLink } from '../foundation/kit/index.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
@@ -27,23 +27,6 @@ export function RepairStatusChip({ status, overdue }: Pick<RepairRow, 'status' |
   if (status === 'returned_unrepaired') return <Badge text="counter.cantFix" />
   const tone = stage === 'given' ? 'muted' : stage === 'ready' ? 'ok' : overdue ? 'bad' : 'repair'
   return <Badge text={`counter.rStage.${stage}`} tone={tone} />
-}
-
-/** Shows the day for which the repair was promised, and whether that day has passed before the phone was ready. */
-export function PromisedDay({
-  promised_at,
-  overdue,
-  status,
-}: Pick<RepairRow, 'promised_at' | 'overdue' | 'status'>) {
-  const { pick } = useUiLanguage()
-  return (
-    <>
-      <LtrText>{formatDate(promised_at)}</LtrText>
-      {overdue && repairStage(status) !== 'ready' && (
-        <b className="text-payable"> {pick('repair.overdue')}</b>
-      )}
-    </>
-  )
 }
 
 export function FaultChips({ faults, faultText }: { faults: FaultCode[]; faultText: string | null }) {

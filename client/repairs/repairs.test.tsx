@@ -7,10 +7,8 @@ import { PublicRepairStatus, RepairJob, RepairRow } from '../../contract/repairs
 import type { Role } from '../../contract/users/users.ts'
 import { refreshShopData } from '../foundation/connection/queries.ts'
 import { localDate } from '../foundation/format/index.ts'
-import { installScanListener } from '../foundation/scan/scanner.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
-import { scan } from '../testing/scan.ts'
 import { CurrentUrl, isDisabled, openScreen, tap, typeText } from '../testing/screen.tsx'
 import { dropConnection, type MockAnswers, type MockRequest, mockServer, refusal } from '../testing/server.ts'
 import { RepairStatusPage } from './link/RepairStatusPage.tsx'
@@ -62,41 +60,12 @@ test('ready phones are listed first, and a repair without a bill shows its estim
 })
 
 test.each([
-  { status: 'received', says: /Likely cost\D*5,000/ },
+  { status: 'received', says: /Total\D*5,000/ },
   { status: 'delivered', says: /Total\D*0\D/ },
   { status: 'returned_unrepaired', says: /Total\D*0\D/ },
 ] as const)('a repair with status $status and no bill shows $says', async ({ status, says }) => {
   await openJob({ status, estimate: 5_000 })
   expect(screen.getByTestId('repair-bill').textContent).toMatch(says)
-})
-
-test('the bill of a delivered repair says that the paid amount includes the advance', async () => {
-  await openJob({ status: 'delivered', total: 8_000, advance: 3_000, paid: 7_000 })
-  expect(screen.getByTestId('repair-bill').textContent).toMatch(/− 3,000Paid, with the advance\D*7,000/)
-})
-
-test.each([
-  { is: 'owed by the customer', job: { due: 500, credit: 0 }, says: 'Rs. 500 is still open' },
-  { is: 'owed to the customer', job: { due: 0, credit: 700 }, says: 'owes the customer Rs. 700' },
-])('a delivered repair shows the amount $is, with a button to his khata', async ({ job, says }) => {
-  await openJob({ status: 'delivered', total: 3_000, ...job })
-  const [first] = screen.getAllByRole('button', { name: /khata|Undo/ })
-  expect(document.body.textContent).toContain(says)
-  expect(first!.textContent).toBe('Open the khata')
-  await tap(first!)
-  expect(screen.getByTestId('address').textContent).toBe('/parties/zain')
-})
-
-test('the bill for the shop’s own phone shows which amount doesn’t raise the phone’s cost', async () => {
-  const parts = [
-    { description: 'Glass', accessory_id: null, qty: 2, unit_price: 1_000 },
-    { description: 'Battery', accessory_id: 'battery', qty: 1, unit_price: 900 },
-  ]
-  const bill = { parts, labour: 500, total: 3_400 }
-  await openJob({ ...bill, party_id: null })
-  expect(screen.getByTestId('repair-bill').textContent).toContain('Rs. 2,500 of it is typed parts and work')
-  await openJob(bill)
-  expect(screen.getAllByTestId('repair-bill').at(-1)!.textContent).not.toContain('of it')
 })
 
 test.each([
@@ -290,6 +259,19 @@ test.each([
     paid: 0,
     says: /outside technician/,
   },
+  {
+    rule: 'shows the part of the bill that doesn’t raise the cost of the shop’s own phone',
+    job: {
+      party_id: null,
+      parts: [
+        { description: 'Glass', accessory_id: null, qty: 2, unit_price: 1_000 },
+        { description: 'Battery', accessory_id: 'battery', qty: 1, unit_price: 900 },
+      ],
+      labour: 500,
+    },
+    paid: 0,
+    says: /^Rs. 2,500 of it is typed parts and work/,
+  },
 ])('the delivery form saves the amount paid now and $rule', async ({ job, typed, paid, says }) => {
   const giveBack = job.party_id === null ? /^Back from repair/ : /^Give back/
   const requests = await openJob(job)
@@ -368,47 +350,20 @@ test('a delivery retried after a lost answer sends the same amounts, though the 
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
 })
 
-test.each([
-  { customer: 'has no debts', khata: 0, says: 'owes the customer Rs. 1,500' },
-  { customer: 'owes 16,500', khata: -16_500, says: 'Rs. 1,500 that the customer paid is taken off' },
-])('a failed repair shows what happens to the advance of a customer who $customer', async (repair) => {
-  await openJob({ status: 'in_progress', advance: 1_500, khata: repair.khata })
-  await tap(button('Could not fix'))
-  expect(screen.getByRole('dialog').textContent).toContain(repair.says)
-})
-
-test('a repair without an advance is marked as failed with one tap', async () => {
-  const requests = await openJob({ status: 'in_progress' })
-  await tap(button('Could not fix'))
-  expect(writes(requests).map(({ path, body }) => [path, body])).toEqual([
-    ['/api/v1/repairs/job/status', { status: 'returned_unrepaired' }],
-  ])
-})
-
-test('if the answer to "Could not fix" is lost, the dialog still shows the advance minus the customer’s debt', async () => {
-  let isSaved = false
-  await openJob(
+test('"Could not fix" closes a repair at once, and the page then says that the shop owes the customer his advance', async () => {
+  let job = aRecord(RepairJob, { id: 'job', party_id: 'zain', status: 'in_progress', advance: 1_500 })
+  const requests = await openJob(
     {},
     {
-      'GET /repairs/:id': () =>
-        aRecord(RepairJob, {
-          id: 'job',
-          party_id: 'zain',
-          advance: 1_000,
-          ...(isSaved
-            ? { status: 'returned_unrepaired', credit: 700 }
-            : { status: 'in_progress', khata: -300 }),
-        }),
+      'GET /repairs/:id': () => job,
       'POST /repairs/:id/status'() {
-        isSaved = true
-        return dropConnection()
+        job = { ...job, status: 'returned_unrepaired', credit: 1_500 }
       },
     },
   )
   await tap(button('Could not fix'))
-  await tap(button('Could not fix'))
-  await act(() => refreshShopData())
-  expect(screen.getByRole('dialog').textContent).toContain('owes the customer Rs. 700')
+  expect(writes(requests)).toMatchObject([{ body: { status: 'returned_unrepaired' } }])
+  await screen.findByText(/owes the customer Rs. 1,500/)
 })
 
 test('a phone’s return from the lab saves the lab’s price and the part of it that is paid now', async () => {
@@ -499,10 +454,7 @@ test('an item picked from stock fills the part row being typed, and stays linked
   await tap(button('+ Part'))
   typeText(screen.getByLabelText('Part'), 'mi')
   await tap(button(/Mic \(3\)/))
-  expect(screen.queryByText('From stock: Mic')).toBeNull()
   typeText(screen.getByLabelText('Part'), 'Speaker')
-  // This part still takes the mic out of the stock, so the row shows the item.
-  screen.getByText('From stock: Mic')
   await tap(button('+ Part'))
   typeText(screen.getAllByLabelText('Part').at(-1)!, 'Cleaning')
   await tap(button('Save'))
@@ -510,30 +462,6 @@ test('an item picked from stock fills the part row being typed, and stays linked
     { description: 'Speaker', accessory_id: 'mic', qty: 1, unit_price: 200 },
     { description: 'Cleaning', accessory_id: null, qty: 1, unit_price: 0 },
   ])
-})
-
-test('scanned parts are added to a repair’s bill, while ambiguous codes and document numbers are ignored', async () => {
-  installScanListener()
-  const panel = aRecord(ItemRow, { id: 'panel', name: 'Panel', sku: 'PANEL-01', price: 900, qty: 3 })
-  const flexes = ['Old', 'New'].map((variant) =>
-    aRecord(ItemRow, { id: variant, name: 'Flex', variant, codes: ['6953156306300'], price: 300, qty: 2 }),
-  )
-  await openJob({ status: 'received' }, { 'GET /accessories': [panel, ...flexes] })
-  await tap(button(/^It is fixed/))
-  await tap(button('+ Part'))
-  typeText(screen.getByLabelText('Part'), 'Cleaning')
-  for (const code of ['PANEL-01', 'panel-01', 'INV-000007']) await scan(code)
-  const readFields = (label: string) =>
-    screen.getAllByLabelText<HTMLInputElement>(label).map(({ value }) => value)
-  expect([readFields('Part'), readFields('Price')]).toEqual([
-    ['Cleaning', 'Panel'],
-    ['', '900'],
-  ])
-  expect(readFields('Qty').at(-1)).toBe('2')
-
-  // Two items share this code, so the scan adds neither of them.
-  await scan('6953156306300')
-  expect(readFields('Part')).toEqual(['Cleaning', 'Panel'])
 })
 
 test('another user’s changes to a repair’s bill aren’t overwritten, even by a second attempt to save', async () => {

@@ -49,8 +49,6 @@ const ItemMovement = strictObject({
   document_id: textOrNull,
   amount: documentAmount,
   remaining: documentAmount,
-  /** The reason for an adjustment. */
-  note: textOrNull,
 })
 
 export const ItemTimelineEntry = z.discriminatedUnion('kind', [PriceChange, ItemMovement])

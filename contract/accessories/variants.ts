@@ -10,6 +10,7 @@ export const ItemVariant = strictObject({
   id: z.string(),
   variant: textOrNull,
   sku: z.string(),
+  /** The pieces on the shelf, without those in repaired phones. */
   qty: z.number(),
   price: money,
 })

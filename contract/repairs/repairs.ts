@@ -14,7 +14,6 @@ import {
   text,
 } from '../fields.ts'
 import { PublicBill } from '../trade/bills.ts'
-import { CurrencySettings } from '../users/users.ts'
 import { LabTrip } from './labs.ts'
 import { receivedItems, repairStatuses } from './values.ts'
 
@@ -131,7 +130,6 @@ const PartRequest = z.object({
 /** The page for everybody who has the repair's link. It contains nothing about the customer, the lab or the shop's costs. */
 export const PublicRepairStatus = strictObject({
   shop: PublicBill.shape.shop,
-  currency: CurrencySettings,
   status,
   device: z.string(),
   imei_last4: textOrNull,

@@ -15,18 +15,16 @@ export type RepairStatus = (typeof repairStatuses)[number]
 export const repairStages = ['take', 'fix', 'ready', 'given'] as const
 type RepairStage = (typeof repairStages)[number]
 
-const stageByStatus: Record<RepairStatus, RepairStage> = {
+const stageByStatus: Partial<Record<RepairStatus, RepairStage>> = {
   received: 'take',
   diagnosed: 'take',
   in_progress: 'fix',
   waiting_parts: 'fix',
   repaired: 'ready',
   unclaimed: 'ready',
-  delivered: 'given',
-  returned_unrepaired: 'given',
-  cancelled: 'given',
 }
-export const repairStage = (status: RepairStatus) => stageByStatus[status]
+/** Every other status counts as given back. */
+export const repairStage = (status: RepairStatus): RepairStage => stageByStatus[status] ?? 'given'
 
 /** Things that a customer may leave with his phone. */
 export const receivedItems = ['sim', 'memory_card', 'cover', 'charger', 'box', 'earphones'] as const

@@ -359,7 +359,7 @@ test('undoing a stock adjustment removes its cost from returned pieces that were
   const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }
   await expectOk(owner.post('/returns/sale', back))
   const count = (await timelineOf(owner, cable)).find(
-    (entry: ItemTimelineEntry) => entry.kind === 'move' && entry.note === 'found',
+    (entry: ItemTimelineEntry) => entry.kind === 'move' && entry.reason === 'adjust',
   )
   await expectOk(owner.post(`/accessories/${cable.id}/movements/${count.id}/undo`, { reason: 'miscounted' }))
   const ledger = await readLedger(id)

@@ -42,7 +42,7 @@ async function listTimeline(tx: Transaction, asker: Asker, id: string) {
         'unit_cost', rupees(nullif(round(movement.value_paisa::numeric / qty_delta)::bigint, 0)),
         'party_name', (select name from party where party.shop_id = movement.shop_id and party.id = movement.party_id),
         'doc_no', movement.document_no, 'document_type', movement.document_type, 'document_id', movement.document_id,
-        'amount', rupees(billed.paisa), 'note', case when movement.reason = 'adjust' then movement.note end,
+        'amount', rupees(billed.paisa),
         'remaining', (
           select rupees(due_paisa) from debt
           where debt.shop_id = movement.shop_id and debt.document_id = movement.document_id and billed.paisa is not null

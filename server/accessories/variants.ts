@@ -15,7 +15,7 @@ import {
   type RequestTo,
   shopStaff,
 } from '../core/http/requests.ts'
-import { isItemListedSql, searchedItemColumns } from './item-sql.ts'
+import { isItemListedSql, searchedItemColumns, shelfPiecesSql } from './item-sql.ts'
 import { addItem, readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
 
@@ -97,7 +97,7 @@ async function addVariants(
 
 async function listVariants(tx: Transaction, shop: string, id: string) {
   const rows = await tx.list<ItemVariant>(sql`
-    select id, variant, sku, qty, rupees(price_paisa) as price from item
+    select id, variant, sku, ${shelfPiecesSql(shop)} as qty, rupees(price_paisa) as price from item
     where shop_id = ${shop} and (${isItemListedSql} or id = ${id})
       and product_id = (select product_id from item where shop_id = ${shop} and id = ${id})
     order by lower(variant) nulls first, sku`)

@@ -36,11 +36,10 @@ async function readPublicStatus(
   })
   await database.transaction((tx) => deleteAttempts(tx, attempts))
 
-  const { name, name_ur, city, phone, default_locale: locale, currency } = settings
+  const { name, name_ur, city, phone, default_locale: locale } = settings
   const { status, no, fault_text, promised_at, warranty_days } = repair
   return {
     shop: { name, name_ur, city, phone, locale },
-    currency,
     status,
     no,
     fault_text,

@@ -102,7 +102,7 @@ export function ItemForm({
         placeholder={pick('items.namePh')}
         maxLength={150}
         autoComplete="off"
-        autoFocus={isNew && !libraryItem}
+        autoFocus={isNew}
         {...fieldProps('name')}
       />
       {isNew && (

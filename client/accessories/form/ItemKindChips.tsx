@@ -46,7 +46,7 @@ export function ItemKindChips({ value, onChange, hasAllChip = false, ...headingP
           help="stock.newKind"
           placeholder={pick('items.newKindPh')}
           maxLength={20}
-          autoFocus={isTyping}
+          autoFocus
           value={value}
           onChange={(kind) => {
             // Keep the text field open if the text is an existing kind: after "cable", the user may go on to "cable tie".

@@ -1,5 +1,5 @@
 import { Plus, Trash2 } from 'lucide-react'
-import { type ComponentProps, type ReactNode, useId, useState } from 'react'
+import { type ComponentProps, type ReactNode, useId } from 'react'
 import { itemGrades } from '../../../contract/accessories/values.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { usePartyQuery } from '../../foundation/connection/reads.ts'
@@ -10,7 +10,6 @@ import {
   DateField,
   FieldLabel,
   IconButton,
-  InlineButton,
   NumberField,
   OnOffField,
   SegmentedChoice,
@@ -248,24 +247,19 @@ function SupplierCodeCard({
   onRemove: () => void
 }) {
   const supplier = usePartyQuery(code.party_id).data
-  // If this code was saved without a supplier, show a link instead of the supplier picker.
-  const [isPickerHidden, setPickerHidden] = useState(!code.party_id && code.sku !== '')
   return (
     <div className="space-y-3 rounded-card border border-line p-3">
-      {isPickerHidden ? (
-        <InlineButton text="acc.supplierName" onClick={() => setPickerHidden(false)} />
-      ) : (
-        <PartyPicker
-          kind="supplier"
-          label="acc.supplierName"
-          nobodyButton={{ text: 'acc.noSupplier', help: 'picker.walkIn' }}
-          value={supplier}
-          onChange={(party) => {
-            setPickerHidden(!party && !code.party_id)
-            onChange({ ...code, party_id: party?.id ?? null })
-          }}
-        />
-      )}
+      <PartyPicker
+        kind="supplier"
+        label="acc.supplierName"
+        nobodyButton={{ text: 'acc.noSupplier', help: 'picker.walkIn' }}
+        value={supplier}
+        onChange={(party) => {
+          // If no supplier was chosen before, "No supplier" changes nothing, so it leads on to the code.
+          if (!party && !code.party_id) document.getElementById(code.key)?.focus()
+          onChange({ ...code, party_id: party?.id ?? null })
+        }}
+      />
       <TextField
         id={code.key}
         label="acc.supplierSku"

@@ -16,21 +16,16 @@ interface HitsProps {
   onPick: (hit: LibraryItem) => void
 }
 
-/** Searches the built-in list of common items. `undefined`: too little was typed, or the answer hasn't arrived yet. */
-export function useLibrarySuggestions(text: string, chosenName?: string): LibraryItem[] | undefined {
-  const search = text.trim()
-  const q = useDebouncedText(search.length >= 2 && search !== chosenName ? search : '', 250)
-  const { data } = useShopQuery(q ? `/api/v1/accessories/library${queryString({ q, limit: 12 })}` : null, {
-    search: true,
-  })
-  return q ? data : undefined
-}
-
 /** Suggests items from the built-in list of common items. `have`: the shop already has this item. */
 export function ItemLibraryHits({ text, chosenName, onPick }: HitsProps) {
   const { pick } = useUiLanguage()
-  const suggestions = useLibrarySuggestions(text, chosenName)
-  if (!suggestions?.length) return null
+  const search = text.trim()
+  const q = useDebouncedText(search.length >= 2 && search !== chosenName ? search : '', 250)
+  const { data: suggestions } = useShopQuery(
+    q ? `/api/v1/accessories/library${queryString({ q, limit: 12 })}` : null,
+    { search: true },
+  )
+  if (!q || !suggestions?.length) return null
   return (
     <Section title="lib.title" help="items.library">
       <div className="max-h-64 overflow-y-auto rounded-card">

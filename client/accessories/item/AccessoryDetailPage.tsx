@@ -16,7 +16,7 @@ import {
   SquareButton,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import type { TextValue } from '../../foundation/text/translator.ts'
+import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useVisibilityFilter } from '../../foundation/visibility.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -49,11 +49,10 @@ function ItemPage({ item }: { item: AccessoryItem }) {
   const deleteItem = useDeleteItem()
   const isMounted = useIsMounted()
   const mayRemovePieces = mayChangeItem && item.qty > 0
-  const name = itemTitle(item, pick)
   return (
     <>
       <PageHeader
-        title={{ en: name }}
+        title={nameOf(item)}
         help="items.detail"
         right={
           mayChangeItem && (
@@ -125,7 +124,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
       <ConfirmDelete
         open={sheet === 'delete'}
         onClose={closeSheet}
-        name={name}
+        name={itemTitle(item, pick)}
         warn="accessory"
         onConfirm={async () => {
           await deleteItem(item.id)

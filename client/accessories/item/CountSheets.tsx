@@ -32,7 +32,6 @@ export function AdjustCountSheet({ item, onClose }: Props) {
   const [cost, setCost] = useState('')
   const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minCorrectionReasonLength)
   const adjustCount = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/adjust`)
-  const [previousQty] = useState(item.qty)
   const qty_delta = Number(typedChange) || 0
   const save = () =>
     adjustCount.mutate(
@@ -49,8 +48,6 @@ export function AdjustCountSheet({ item, onClose }: Props) {
           label="acc.delta"
           help="items.delta"
           placeholder="-2"
-          // Show the old and the new count, so that the user notices a missing minus sign before he saves.
-          suffix={`${formatNumber(previousQty)} → ${formatNumber(previousQty + qty_delta)}`}
           autoFocus
           value={typedChange}
           onChange={setTypedChange}

@@ -48,7 +48,7 @@ export function CountCard({ item }: { item: AccessoryItem }) {
 
 export function DetailsCard({ item, showsCosts }: { item: AccessoryItem; showsCosts: boolean }) {
   const { pick } = useUiLanguage()
-  const renderMoney = (amount: number | null | undefined, suffix?: string | null) =>
+  const renderMoney = (amount: number | null | undefined, suffix?: string | false | null) =>
     amount != null && (
       <span dir="ltr" className="number">
         <MoneyAmount value={amount} tone="ink" size="sm" /> {suffix}
@@ -57,6 +57,14 @@ export function DetailsCard({ item, showsCosts }: { item: AccessoryItem; showsCo
   const specsText = [item.color, item.size, item.capacity, item.connector, item.wattage]
     .filter(Boolean)
     .join(' · ')
+  const stockLevels = (
+    <bdi dir="ltr">
+      {[item.reorder_level, item.max_stock]
+        .filter((level) => level !== null)
+        .map(formatNumber)
+        .join(' – ')}
+    </bdi>
+  )
   const warrantyGiver = pick(item.warranty_by === 'supplier' ? 'acc.bySupplier' : 'acc.byShop')
   const supplierCodes = item.supplier_skus.map(({ sku, party_name }, index) => (
     <span key={index} className="block">
@@ -68,7 +76,7 @@ export function DetailsCard({ item, showsCosts }: { item: AccessoryItem; showsCo
   ))
   const rows: [label: TextValue, help: HelpTerm, value: ReactNode][] = [
     ['acc.compatible', 'items.compatible', item.compatible],
-    ['acc.colourSizeEtc', 'items.size', specsText && <bdi dir="ltr">{specsText}</bdi>],
+    ['acc.size', 'items.size', specsText && <bdi dir="ltr">{specsText}</bdi>],
     ['acc.warranty', 'warranty', item.warranty_days > 0 && `${item.warranty_days} · ${warrantyGiver}`],
     ['acc.location', 'items.location', item.location],
     ['acc.wholesale', 'items.wholesale', renderMoney(item.wholesale_price)],
@@ -82,12 +90,10 @@ export function DetailsCard({ item, showsCosts }: { item: AccessoryItem; showsCo
     [
       'acc.profitEach',
       'items.profitEach',
-      showsCosts &&
-        renderMoney(item.profit, item.margin_pct === null ? null : `· ${Math.round(item.margin_pct)}%`),
+      showsCosts && renderMoney(item.profit, item.margin_pct !== null && `${Math.round(item.margin_pct)}%`),
     ],
     ['acc.stockValue', 'items.stockValue', showsCosts && renderMoney(item.stock_value ?? 0)],
-    ['acc.reorder', 'items.reorder', formatNumber(item.reorder_level)],
-    ['acc.maxStock', 'items.maxStock', item.max_stock !== null && formatNumber(item.max_stock)],
+    ['acc.reorder', 'items.reorder', stockLevels],
     ['acc.supplierSkus', 'items.supplierSkus', supplierCodes.length > 0 && supplierCodes],
     ['acc.description', 'common.notes', item.description],
   ]

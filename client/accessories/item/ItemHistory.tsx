@@ -24,8 +24,6 @@ import { unitLabel } from '../record.ts'
 const batchSourceLabels: Record<string, TextKey> = {
   opening: 'acc.openingQty',
   purchase: 'acc.cost',
-  transfer: 'unit.fromBranch',
-  return: 'acc.move.return',
 }
 
 export function ItemBatches({ itemId }: { itemId: string }) {
@@ -33,7 +31,7 @@ export function ItemBatches({ itemId }: { itemId: string }) {
   return (
     <Section title="acc.batches" help="items.batches">
       {!data && <LoadState error={error} retry={refetch} />}
-      {data?.length === 0 && <EmptyNote text="audit.noRecords" />}
+      {data?.length === 0 && <EmptyNote text="acc.none" />}
       {data && data.length > 0 && (
         <CardList>
           {data.map((batch) => (
@@ -51,7 +49,7 @@ function BatchRow({ batch }: { batch: ItemBatch }) {
   return (
     <ListRow
       wrap
-      title={party_name ?? batch_ref ?? pick(batchSourceLabels[batch.source] ?? 'acc.move.adjust')}
+      title={party_name ?? batch_ref ?? pick(batchSourceLabels[batch.source] ?? 'acc.adjust')}
       sub={
         <DotSeparated>
           <span className="number whitespace-nowrap">{formatDate(batch.date)}</span>
@@ -101,7 +99,7 @@ export function ItemTimeline({ itemId }: { itemId: string }) {
         rows={data}
         error={error}
         retry={refetch}
-        empty="audit.noRecords"
+        empty="acc.none"
         keyOf={(_, index) => data!.length - index}
       >
         {(entry) =>
@@ -147,7 +145,6 @@ function PriceRow({ change }: { change: EntryOfKind<'price'> }) {
  */
 const moveLabels: Record<string, TextKey> = {
   opening_stock: 'gl.type.opening_stock',
-  branch_transfer: 'gl.type.branch_transfer',
   purchase_void: 'gl.type.purchase_void',
   sale_return_void: 'gl.type.sale_return_void',
   purchase_return_void: 'gl.type.purchase_return_void',
@@ -161,7 +158,6 @@ const moveLabel = ({ reason, document_type }: EntryOfKind<'move'>) =>
 const documentPages: Record<string, string> = {
   purchase: '/purchases',
   invoice: '/sales',
-  repair: '/repairs',
 }
 
 function MoveRow({
@@ -176,7 +172,7 @@ function MoveRow({
   const { reason, doc_no, amount, remaining, unit_cost } = move
   const isIncoming = move.qty_delta > 0
   const Icon = reason === 'adjust' ? SlidersHorizontal : isIncoming ? ArrowDownToLine : ArrowUpFromLine
-  const qtyChange = `${isIncoming ? '+ ' : ''}${formatNumber(move.qty_delta)}`
+  const qtyChange = `${isIncoming ? '+' : ''}${formatNumber(move.qty_delta)}`
   // Opening stock has no number. The title of the row already says what it is.
   const documentNumber = doc_no === 'Opening stock' ? null : doc_no
   const documentPage = move.document_id && documentPages[move.document_type ?? '']
@@ -201,7 +197,6 @@ function MoveRow({
               {pick('common.due')} <span className="number whitespace-nowrap">{formatMoney(remaining)}</span>
             </>
           )}
-          {move.note}
         </DotSeparated>
       }
       right={
@@ -211,8 +206,8 @@ function MoveRow({
           </b>
           <span dir="ltr" className="number text-xs text-muted">
             {`= ${formatNumber(move.qty_after)}`}
+            {unit_cost !== null && ` · ${formatMoney(unit_cost)}`}
           </span>
-          {unit_cost !== null && <span className="number text-xs text-muted">{formatMoney(unit_cost)}</span>}
         </span>
       }
       {...(documentPage && { onClick: () => navigate(`${documentPage}/${move.document_id}`) })}

@@ -1,10 +1,7 @@
-import { subtractRupees, sumOf } from '../../../contract/money.ts'
+import { subtractRupees } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/repairs.ts'
 import { repairAmount, repairStage } from '../../../contract/repairs/values.ts'
-import { formatMoney } from '../../foundation/format/index.ts'
-import { KeyValueRow, Notice, Section, Text } from '../../foundation/kit/index.ts'
-import { withValues } from '../../foundation/text/translator.ts'
-import type { TextKey } from '../../texts/index.ts'
+import { KeyValueRow, Section } from '../../foundation/kit/index.ts'
 import { WholeNumber } from '../record.tsx'
 
 /** Returns what the customer still has to pay, after subtracting his advance and other free money. */
@@ -28,29 +25,11 @@ export function BillCard({ repair }: { repair: RepairJob }) {
           help="repair.labour"
           v={<WholeNumber value={repair.labour} />}
         />
-        <TotalAndAdvance
-          repair={repair}
-          total={billOrEstimate}
-          label={billOrEstimate > repair.total ? 'counter.estimateCost' : 'common.total'}
-        />
-        <UncostedAmountNote repair={repair} />
+        <TotalAndAdvance repair={repair} total={billOrEstimate} />
         {/* Nobody pays for the repair of the shop's own phone. */}
         {repair.party_id !== null &&
           (repairStage(repair.status) === 'given' ? (
-            <>
-              <KeyValueRow
-                k={repair.advance > 0 ? 'repair.paidWithAdvance' : 'inst.paidSoFar'}
-                help="repair.paid"
-                v={<WholeNumber value={repair.paid} />}
-              />
-              {Boolean(repair.warranty_days) && (
-                <KeyValueRow
-                  k="acc.warranty"
-                  help="warranty"
-                  v={<WholeNumber value={repair.warranty_days!} />}
-                />
-              )}
-            </>
+            <KeyValueRow k="inst.paidSoFar" help="repair.paid" v={<WholeNumber value={repair.paid} />} />
           ) : (
             <AmountToCollect amount={unpaidAmount(repair, billOrEstimate)} />
           ))}
@@ -62,20 +41,11 @@ export function BillCard({ repair }: { repair: RepairJob }) {
 interface TotalProps {
   repair: RepairJob
   total: number
-  label?: TextKey
 }
 
-export const TotalAndAdvance = ({
-  repair: { advance, khata: khataCredit },
-  total,
-  label = 'common.total',
-}: TotalProps) => (
+export const TotalAndAdvance = ({ repair: { advance, khata: khataCredit }, total }: TotalProps) => (
   <>
-    <KeyValueRow
-      k={label}
-      help={label === 'common.total' ? 'repair.total' : 'repair.estimate'}
-      v={<WholeNumber isEmphasized value={total} />}
-    />
+    <KeyValueRow k="common.total" help="repair.total" v={<WholeNumber isEmphasized value={total} />} />
     {advance > 0 && (
       <KeyValueRow
         k="counter.advanceTaken"
@@ -89,50 +59,6 @@ export const TotalAndAdvance = ({
   </>
 )
 
-interface UncostedAmountProps {
-  repair: Pick<RepairJob, 'party_id' | 'parts' | 'labour'>
-}
-
-/**
- * Shows how much of the bill isn't added to the cost of the shop's own phone: the work charge, and the price of spare parts that
- * didn't come from stock.
- */
-export function UncostedAmountNote({ repair: { party_id, parts, labour } }: UncostedAmountProps) {
-  const partsNotFromStock = parts.filter((part) => !part.accessory_id)
-  const uncostedAmount = sumOf(partsNotFromStock, ({ qty, unit_price }) => qty * unit_price) + labour
-  if (party_id !== null || !uncostedAmount) return null
-  return (
-    <Text text={withValues('repair.noCost', { n: formatMoney(uncostedAmount) })} size="sm" tone="muted" />
-  )
-}
-
 export const AmountToCollect = ({ amount }: { amount: number }) => (
   <KeyValueRow k="counter.leftToTake" help="repair.left" v={<WholeNumber isEmphasized value={amount} />} />
 )
-
-interface OverpaidProps {
-  /** The customer's money. `khata`: negative if he owes the shop money, as in `RepairJob`. */
-  repair: Pick<RepairJob, 'advance' | 'khata'>
-  paid?: number
-  total: number
-}
-
-/**
- * Says what happens to the money that the customer has paid above the total: it first pays his debts (a negative `khataCredit`),
- * and the shop owes him the rest.
- */
-export function OverpaidNotices({ repair: { advance, khata: khataCredit }, paid = 0, total }: OverpaidProps) {
-  const owedToCustomer = subtractRupees(advance + khataCredit + paid, total)
-  const paidKhataDebt = subtractRupees(subtractRupees(advance + paid, total), owedToCustomer)
-  return (
-    <>
-      {paidKhataDebt >= 1 && (
-        <Notice title={withValues('repair.takenOffKhata', { n: formatMoney(paidKhataDebt) })} />
-      )}
-      {owedToCustomer >= 1 && <Notice title={owedToCustomerText(owedToCustomer)} />}
-    </>
-  )
-}
-
-export const owedToCustomerText = (amount: number) =>
-  withValues('repair.owedToCustomer', { n: formatMoney(amount) })

@@ -4,7 +4,7 @@ import type { ItemRow } from '../../../contract/accessories/items.ts'
 import { subtractRupees, sumOf } from '../../../contract/money.ts'
 import type { RepairJob, RepairPart } from '../../../contract/repairs/repairs.ts'
 import { repairStage } from '../../../contract/repairs/values.ts'
-import { availableQty, findItemsByCode, searchItems } from '../../accessories/record.ts'
+import { availableQty, searchItems } from '../../accessories/record.ts'
 import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
@@ -25,9 +25,6 @@ import {
   NumberField,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
-import { withValues } from '../../foundation/text/translator.ts'
-import { UncostedAmountNote } from './BillCard.tsx'
 import { type BillLine, itemTitle, lineFromPart, partFromItem, partFromLine } from './billLines.ts'
 
 interface Props {
@@ -74,18 +71,6 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
     )
   }
 
-  /** Adds one piece of a scanned item. */
-  function addScannedItem(item: ItemRow) {
-    setTypingKey(undefined)
-    setLines((lines) => {
-      const existingLine = lines.find(({ accessory_id }) => accessory_id === item.id)
-      if (!existingLine) return [...lines, lineFromPart(partFromItem(item))]
-      return lines.map((line) =>
-        line === existingLine ? { ...line, qty: String((Number(line.qty) || 1) + 1) } : line,
-      )
-    })
-  }
-
   const save = (isFixed: boolean) =>
     saveBill.isPending ||
     saveBill.mutate(
@@ -108,14 +93,12 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
           <PartLine
             key={line.key}
             line={line}
-            item={items.find(({ id }) => id === line.accessory_id)}
             onChange={(changes) => changeLine(line, changes)}
             onRename={(name) => renameLine(line, name)}
             onRemove={() => setLines(lines.filter((currentLine) => currentLine !== line))}
           />
         ))}
         <PartSuggestions items={items} typedName={typingLine?.description ?? ''} onAdd={addPart} />
-        <PartScanner items={items} isLocked={saveBill.isPending} onScan={addScannedItem} />
         {error && <LoadState error={error} retry={refetch} />}
         <AmountField label="counter.labourCharge" help="repair.labour" value={labour} onChange={setLabour} />
         <Figure
@@ -124,17 +107,8 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
           help="repair.total"
           value={formatMoney(sumOfParts(parts) + Number(labour))}
         />
-        <UncostedAmountNote repair={{ ...repair, parts, labour: Number(labour) }} />
         <ErrorNote error={saveBill.error} />
         <BottomBar>
-          <Button
-            type="submit"
-            className="flex-1 px-2!"
-            variant={isUnfinished ? 'secondary' : 'primary'}
-            text="common.save"
-            missingField={hasNamelessPart ? 'counter.partName' : undefined}
-            loading={saveBill.isPending}
-          />
           {isUnfinished && (
             <Button
               type="button"
@@ -146,6 +120,14 @@ export function BillSheet({ repair, onClose, onSaved }: Props) {
               onClick={() => save(true)}
             />
           )}
+          <Button
+            type="submit"
+            className="flex-1 px-2!"
+            variant={isUnfinished ? 'secondary' : 'primary'}
+            text="common.save"
+            missingField={hasNamelessPart ? 'counter.partName' : undefined}
+            loading={saveBill.isPending}
+          />
         </BottomBar>
       </Form>
     </BottomSheet>
@@ -162,25 +144,17 @@ function suggestLabour({ total, estimate, party_id, labour }: RepairJob, parts: 
 
 interface LineProps {
   line: BillLine
-  /** The item that leaves the stock for this part. */
-  item: ItemRow | undefined
   onChange: (changes: Partial<BillLine>) => void
   onRename: (name: string) => void
   onRemove: () => void
 }
 
-const PartLine = ({ line, item, onChange, onRename, onRemove }: LineProps) => (
+const PartLine = ({ line, onChange, onRename, onRemove }: LineProps) => (
   <div className="card space-y-2 p-3">
     <TextField
       label="counter.partName"
       help="repair.part"
       maxLength={200}
-      // A renamed part is still taken from stock.
-      hint={
-        item && itemTitle(item) !== line.description
-          ? withValues('repair.takenFromStock', { item: itemTitle(item) })
-          : undefined
-      }
       value={line.description}
       onChange={onRename}
     />
@@ -203,30 +177,6 @@ const PartLine = ({ line, item, onChange, onRename, onRemove }: LineProps) => (
     </div>
   </div>
 )
-
-interface ScansProps {
-  items: ItemRow[]
-  isLocked: boolean
-  onScan: (item: ItemRow) => void
-}
-
-/**
- * Adds scanned items to the bill, unless the bill is being saved (`isLocked`). This is a component of its own, because only
- * components inside the open sheet receive scans.
- */
-function PartScanner({ items, isLocked, onScan }: ScansProps) {
-  useBarcodeScan(
-    (code) => {
-      const [item, otherItem] = findItemsByCode(items, code)
-      // If several items have the code, the user picks the part by its name.
-      if (!item || otherItem || isLocked) return beep('error')
-      beep('ok')
-      onScan(item)
-    },
-    { restoresField: true },
-  )
-  return null
-}
 
 interface ChipsProps {
   items: ItemRow[]

@@ -1,9 +1,10 @@
 import { useState } from 'react'
-import { roundUpRupees, subtractRupees } from '../../../contract/money.ts'
+import { roundUpRupees, subtractRupees, sumOf } from '../../../contract/money.ts'
 import type { RepairJob } from '../../../contract/repairs/repairs.ts'
 import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomSheet,
@@ -16,13 +17,7 @@ import {
   useOwnerPin,
 } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
-import {
-  AmountToCollect,
-  OverpaidNotices,
-  TotalAndAdvance,
-  UncostedAmountNote,
-  unpaidAmount,
-} from './BillCard.tsx'
+import { AmountToCollect, TotalAndAdvance, unpaidAmount } from './BillCard.tsx'
 
 /** Returns the text of the button that ends a repair. The shop's own phone isn't given to a customer, but returns to stock. */
 export const handOverText = ({ party_id }: RepairJob) =>
@@ -87,7 +82,7 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
           {!belongsToShop && paidNow < unpaid && (
             <Text text="counter.restToKhata" size="sm" tone="receivable" bold />
           )}
-          <OverpaidNotices repair={repair} paid={paidNow} total={repair.total} />
+          <OverpaidNotices repair={repair} paid={paidNow} />
           {belongsToShop && !repair.trips.some(({ status }) => status === 'back') && (
             <AmountField
               label="counter.outsideCostOpt"
@@ -112,6 +107,40 @@ export function GiveBackSheet({ repair, onClose }: { repair: RepairJob; onClose:
     </BottomSheet>
   )
 }
+
+/**
+ * Shows how much of the bill isn't added to the cost of the shop's own phone: the work charge, and the price of spare parts that
+ * didn't come from stock.
+ */
+function UncostedAmountNote({ repair: { parts, labour } }: { repair: RepairJob }) {
+  const partsNotFromStock = parts.filter((part) => !part.accessory_id)
+  const uncostedAmount = sumOf(partsNotFromStock, ({ qty, unit_price }) => qty * unit_price) + labour
+  if (!uncostedAmount) return null
+  return (
+    <Text text={withValues('repair.noCost', { n: formatMoney(uncostedAmount) })} size="sm" tone="muted" />
+  )
+}
+
+/**
+ * Says what happens to the money that the customer has paid above the total: it first pays his debts (a negative `khata`), and the
+ * shop owes him the rest.
+ */
+function OverpaidNotices({ repair, paid }: { repair: RepairJob; paid: number }) {
+  const { advance, khata, total } = repair
+  const owedToCustomer = subtractRupees(advance + khata + paid, total)
+  const paidKhataDebt = subtractRupees(subtractRupees(advance + paid, total), owedToCustomer)
+  return (
+    <>
+      {paidKhataDebt >= 1 && (
+        <Notice title={withValues('repair.takenOffKhata', { n: formatMoney(paidKhataDebt) })} />
+      )}
+      {owedToCustomer >= 1 && <Notice title={owedToCustomerText(owedToCustomer)} />}
+    </>
+  )
+}
+
+export const owedToCustomerText = (amount: number) =>
+  withValues('repair.owedToCustomer', { n: formatMoney(amount) })
 
 /**
  * Asks the user to enter the purchase of spare parts that are built into the shop's own phone, but were never in stock. A purchase

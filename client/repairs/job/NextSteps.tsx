@@ -1,28 +1,25 @@
-import { Check, HandHelping, Undo2, Wallet } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
-import { useNavigate } from 'react-router'
+import { Check, HandHelping, Undo2 } from 'lucide-react'
+import { useState } from 'react'
 import type { RepairJob } from '../../../contract/repairs/repairs.ts'
 import { repairStage } from '../../../contract/repairs/values.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
-import { formatMoney } from '../../foundation/format/index.ts'
-import { BottomBar, Button, ErrorNote, Notice, Text, WithHelp } from '../../foundation/kit/index.ts'
-import { withValues } from '../../foundation/text/translator.ts'
-import { owedToCustomerText } from './BillCard.tsx'
+import { BottomBar, Button, ErrorNote, Notice, WithHelp } from '../../foundation/kit/index.ts'
+import { LabPanel } from '../labs/LabPanel.tsx'
 import { BillSheet } from './BillSheet.tsx'
-import { CouldNotFixSheet } from './CouldNotFixSheet.tsx'
-import { GiveBackSheet, handOverText } from './GiveBackSheet.tsx'
+import { GiveBackSheet, handOverText, owedToCustomerText } from './GiveBackSheet.tsx'
 
 const statusChanges = [
   { status: 'in_progress', text: 'counter.startFix' },
   { status: 'waiting_parts', text: 'counter.waitParts' },
+  { status: 'returned_unrepaired', text: 'counter.cantFix' },
 ] as const
 
-type Sheet = 'bill' | 'bill first' | 'give back' | 'could not fix' | 'undo'
+type Sheet = 'bill' | 'bill first' | 'give back' | 'undo'
 
-/** Shows what can be done with a repair at its present stage. `children` are the buttons for labs, shown below. */
-export function NextSteps({ repair, children }: { repair: RepairJob; children: ReactNode }) {
+/** Shows what can be done with a repair at its present stage. */
+export function NextSteps({ repair }: { repair: RepairJob }) {
   const isTechnician = useSession(({ me }) => me?.user.role === 'technician')
   const mayManage = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<Sheet | null>(null)
@@ -32,23 +29,24 @@ export function NextSteps({ repair, children }: { repair: RepairJob; children: R
   // lost, the sheet is still open then, and would show wrong amounts. So it shows the repair as it was before.
   const [repairBeforeHandOver, setRepairBeforeHandOver] = useState(repair)
   if (repair !== repairBeforeHandOver && stage !== 'given') setRepairBeforeHandOver(repair)
-  // True if the repair has no bill yet, for example because a lab has fixed the phone.
-  const isUnbilled = repair.party_id !== null && repair.total === 0
+  // The repair has no bill yet though the customer was told a price, for example because a lab has fixed the phone.
+  const isBillMissing = repair.party_id !== null && repair.total === 0 && repair.estimate > 0
   return (
     <>
-      <OwedOnKhata repair={repair} />
-      {(stage === 'take' || stage === 'fix') && <ProgressButtons repair={repair} onOpen={setSheet} />}
+      {repair.credit > 0 && <Notice tone="payable" title={owedToCustomerText(repair.credit)} />}
+      {(stage === 'take' || stage === 'fix') && (
+        <ProgressButtons repair={repair} onFixed={() => setSheet('bill')} />
+      )}
+      <LabPanel repair={repair} />
       {stage === 'ready' && !isTechnician && (
         <>
-          {/* With an estimate, no warning is needed, because the button below opens the bill first. */}
-          {isUnbilled && !repair.estimate && <Text text="repair.nothingBilled" tone="payable" bold />}
           <BottomBar>
             <Button
               type="button"
               full
               icon={<HandHelping size={20} />}
               text={handOverText(repair)}
-              onClick={() => setSheet(isUnbilled && repair.estimate > 0 ? 'bill first' : 'give back')}
+              onClick={() => setSheet(isBillMissing ? 'bill first' : 'give back')}
             />
           </BottomBar>
           <Button
@@ -72,46 +70,18 @@ export function NextSteps({ repair, children }: { repair: RepairJob; children: R
           onClick={() => setSheet('undo')}
         />
       )}
-      {children}
       {sheet === 'bill' && <BillSheet repair={repair} onClose={closeSheet} onSaved={closeSheet} />}
       {sheet === 'bill first' && (
         <BillSheet repair={repair} onClose={closeSheet} onSaved={() => setSheet('give back')} />
       )}
       {sheet === 'give back' && <GiveBackSheet repair={repairBeforeHandOver} onClose={closeSheet} />}
-      {sheet === 'could not fix' && <CouldNotFixSheet repair={repairBeforeHandOver} onClose={closeSheet} />}
       {sheet === 'undo' && <ReopenSheet repair={repair} onClose={closeSheet} />}
     </>
   )
 }
 
-/** After the phone was given back: shows what the customer or the shop still owes, with a link to the khata. */
-function OwedOnKhata({ repair: { party_id, due, credit } }: { repair: RepairJob }) {
-  const navigate = useNavigate()
-  if (!due && !credit) return null
-  return (
-    <>
-      {due > 0 && (
-        <Notice tone="receivable" title={withValues('repair.owedByCustomer', { n: formatMoney(due) })} />
-      )}
-      {credit > 0 && <Notice tone="payable" title={owedToCustomerText(credit)} />}
-      <BottomBar>
-        <Button
-          type="button"
-          full
-          icon={<Wallet size={20} />}
-          text="repair.openKhata"
-          onClick={() => navigate(`/parties/${party_id}`)}
-        />
-      </BottomBar>
-    </>
-  )
-}
-
-function ProgressButtons({ repair, onOpen }: { repair: RepairJob; onOpen: (sheet: Sheet) => void }) {
+function ProgressButtons({ repair, onFixed }: { repair: RepairJob; onFixed: () => void }) {
   const statusChange = useShopMutation('POST', () => `/api/v1/repairs/${repair.id}/status`)
-  // If the customer has paid an advance, the sheet first says what happens to it.
-  const markUnrepaired = () =>
-    repair.advance ? onOpen('could not fix') : statusChange.mutate({ status: 'returned_unrepaired' })
   // While the phone is at a lab, "Fixed" is only a secondary button.
   const isMainAction = !repair.at_lab
   const fixedButton = (
@@ -122,7 +92,7 @@ function ProgressButtons({ repair, onOpen }: { repair: RepairJob; onOpen: (sheet
         variant={isMainAction ? 'primary' : 'secondary'}
         icon={<Check size={20} />}
         text="counter.markReady"
-        onClick={() => onOpen('bill')}
+        onClick={onFixed}
       />
     </WithHelp>
   )
@@ -153,15 +123,6 @@ function ProgressButtons({ repair, onOpen }: { repair: RepairJob; onOpen: (sheet
               onClick={() => statusChange.mutate({ status })}
             />
           ))}
-        <Button
-          type="button"
-          variant="secondary"
-          size="sm"
-          className="px-2!"
-          text="counter.cantFix"
-          loading={statusChange.isPending}
-          onClick={markUnrepaired}
-        />
       </div>
       <ErrorNote error={statusChange.error} />
     </>

@@ -27,7 +27,6 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { LabPanel } from '../labs/LabPanel.tsx'
 import { StatusLinkButton } from '../link/StatusLinkButton.tsx'
 import {
   CallButton,
@@ -35,7 +34,6 @@ import {
   findFaultNames,
   isChangeable,
   LtrText,
-  PromisedDay,
   RepairStatusChip,
   statusLabel,
   useFaultCodesQuery,
@@ -68,10 +66,8 @@ export function RepairDetailPage() {
       <Columns>
         <Column>
           <RepairCard repair={repair} />
-          {repair.status !== 'cancelled' && <StageBar repair={repair} />}
-          <NextSteps repair={repair}>
-            <LabPanel repair={repair} />
-          </NextSteps>
+          <StageBar repair={repair} />
+          <NextSteps repair={repair} />
           <TechnicianChoice repair={repair} />
           <BillCard repair={repair} />
         </Column>
@@ -94,9 +90,9 @@ function RepairCard({ repair }: { repair: RepairJob }) {
         <div className="min-w-0">
           <Text text={repair.party_name ? { en: repair.party_name } : 'repair.ownStock'} size="lg" bold />
           <DotSeparated>
-            {repair.party_phone_or_city && <bdi>{repair.party_phone_or_city}</bdi>}
             <LtrText>{repair.no}</LtrText>
             {repair.imei && <LtrText>{repair.imei}</LtrText>}
+            {repair.party_phone_or_city && <bdi>{repair.party_phone_or_city}</bdi>}
           </DotSeparated>
         </div>
         {repair.party_phone && <CallButton phone={repair.party_phone} />}
@@ -112,7 +108,7 @@ function RepairCard({ repair }: { repair: RepairJob }) {
       )}
       {repair.promised_at && repairStage(repair.status) !== 'given' && (
         <p className="font-semibold">
-          {pick('counter.whenReady')}: <PromisedDay {...repair} />
+          {pick('counter.whenReady')}: <LtrText>{formatDate(repair.promised_at)}</LtrText>
         </p>
       )}
     </div>

@@ -106,9 +106,7 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
         icon={<Printer size={20} />}
         disabled={!fields.length}
       />
-      {fields.length > 0 && (
-        <SharePdfPanel path={path} name="repair-sticker" title={pick('rlab.sticker')} picker={false} />
-      )}
+      <SharePdfPanel path={path} name="repair-sticker" title={pick('rlab.sticker')} picker={false} />
     </Form>
   )
 }

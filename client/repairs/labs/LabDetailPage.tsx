@@ -107,7 +107,6 @@ function TripRow({ trip, onOpen }: { trip: TripOfLab; onOpen: () => void }) {
           <LtrText>{trip.job_no}</LtrText>
           <TripDates trip={trip} />
           {`${trip.days} ${pick('audit.days', trip.days)}`}
-          {trip.late && <b className="text-payable">{pick('rlab.lateShort')}</b>}
           {trip.problem && <bdi>{trip.problem}</bdi>}
         </DotSeparated>
       }

@@ -5,7 +5,6 @@ import type { LabTrip } from '../../../contract/repairs/labs.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
-import { tooLargeMessage } from '../../foundation/kit/fieldMessages.ts'
 import {
   AmountField,
   BottomSheet,
@@ -129,14 +128,7 @@ export function BackFromLabSheet({ repairId, trip, onClose }: TripSheetProps) {
           />
           <div className="grid grid-cols-2 items-end gap-3">
             <AmountField compact label="rlab.charge" help="rlab.charge" value={charge} onChange={setCharge} />
-            <AmountField
-              compact
-              label="rlab.paidNow"
-              help="rlab.paidNow"
-              error={unpaid < 0 ? tooLargeMessage(formatWhole(amounts.final_cost)) : undefined}
-              value={paid}
-              onChange={setPaid}
-            />
+            <AmountField compact label="rlab.paidNow" help="rlab.paidNow" value={paid} onChange={setPaid} />
           </div>
           {unpaid > 0 && (
             <Text
@@ -153,11 +145,7 @@ export function BackFromLabSheet({ repairId, trip, onClose }: TripSheetProps) {
             value={note}
             onChange={setNote}
           />
-          <SaveButton
-            mutation={saveReturn}
-            text="rlab.saveBack"
-            missingField={unpaid < 0 ? 'rlab.paidNow' : undefined}
-          />
+          <SaveButton mutation={saveReturn} text="rlab.saveBack" />
         </Form>
       </IgnoreEarlyTaps>
     </BottomSheet>

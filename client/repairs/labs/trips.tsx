@@ -6,8 +6,17 @@ import { LtrText } from '../record.tsx'
 export const tripStatusText = ({ status, outcome }: LabTrip): TextValue =>
   outcome ? `rlab.o.${outcome}` : status === 'cancelled' ? 'rlab.cancelled' : 'rlab.atLabShort'
 
+/** A narrow row breaks the line between the two dates. */
 export const TripDates = ({ trip: { sent_on, back_on } }: { trip: LabTrip }) => (
-  <LtrText>{back_on ? `${formatDate(sent_on)} → ${formatDate(back_on)}` : formatDate(sent_on)}</LtrText>
+  <bdi dir="ltr">
+    <LtrText>{formatDate(sent_on)}</LtrText>
+    {back_on && (
+      <>
+        {' → '}
+        <LtrText>{formatDate(back_on)}</LtrText>
+      </>
+    )}
+  </bdi>
 )
 
 export const amountOwedTo = ({ balance }: RepairLab) => Math.max(0, -balance)

@@ -1,9 +1,7 @@
 import { Check, CircleCheck, Phone, Wrench } from 'lucide-react'
-import { toPaisa } from '../../../contract/money.ts'
-import { formatMoney } from '../../../contract/money-text.ts'
 import type { PublicRepairStatus } from '../../../contract/repairs/repairs.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
-import { formatDate } from '../../foundation/format/index.ts'
+import { formatDate, formatSigned, withCurrency } from '../../foundation/format/index.ts'
 import { KeyValueRow, Text, tints } from '../../foundation/kit/index.ts'
 import { PublicLinkPage } from '../../foundation/PublicLinkPage.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
@@ -27,7 +25,7 @@ function RepairProgress({ repair }: { repair: PublicRepairStatus }) {
   const { pick, cls } = useUiLanguage()
   const { shop, status, device, imei_last4, closed, promised_at, warranty_days } = repair
   const isDone = status === 'repaired' || status === 'delivered'
-  const renderAmount = (amount: number) => <LtrText>{formatMoney(toPaisa(amount), repair.currency)}</LtrText>
+  const renderAmount = (amount: number) => <LtrText>{withCurrency(formatSigned(amount))}</LtrText>
   return (
     <>
       <div
