@@ -91,8 +91,8 @@ interface ShopToOpen {
 }
 
 /**
- * The panel of one shop. It keeps the record with which it opens: if the provider moves the shop to the bin, the list no longer
- * contains it.
+ * The panel of one shop. If no shop was tapped, it keeps the record with which it opens: after the provider has moved the shop to
+ * the bin, the list no longer contains it.
  */
 function OpenedShop({
   id,
@@ -100,7 +100,8 @@ function OpenedShop({
   allShops,
   ...sheetProps
 }: ShopToOpen & { allShops: CustomerShop[] | undefined; onClose: () => void }) {
-  const [shop] = useState(() => tappedShop ?? allShops?.find((listedShop) => listedShop.id === id))
+  const [listedShop] = useState(() => allShops?.find((shop) => shop.id === id))
+  const shop = tappedShop ?? listedShop
   return shop && <ShopSheet shop={shop} {...sheetProps} />
 }
 

@@ -6,9 +6,9 @@ import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { whatsappLink } from '../foundation/format/index.ts'
 import {
+  Badge,
   Button,
   ButtonLink,
-  DotSeparated,
   ErrorNote,
   Form,
   InlineButton,
@@ -18,7 +18,6 @@ import {
   Text,
   TextField,
 } from '../foundation/kit/index.ts'
-import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { CredentialList } from '../settings/sign-in/CredentialList.tsx'
 import { siteAddress } from './handover.ts'
 
@@ -30,7 +29,6 @@ export function PasswordAndPinSections({
   shop: CustomerShop
   requester: PasswordRequest | undefined
 }) {
-  const { pick } = useUiLanguage()
   const [requester, setRequester] = useState(initialRequester)
   return (
     <>
@@ -38,12 +36,10 @@ export function PasswordAndPinSections({
         <div className="space-y-3">
           {requester && (
             <Notice title="admin.pwFor" testid="pw-for">
-              <p>
-                <DotSeparated>
-                  <bdi className="font-bold">{requester.name}</bdi>
-                  <span className="number">{requester.phone}</span>
-                  {pick(`staff.roles.${requester.role}`)}
-                </DotSeparated>
+              <p className="flex flex-wrap items-center gap-x-3">
+                <bdi className="font-bold">{requester.name}</bdi>
+                <span className="number">{requester.phone}</span>
+                <Badge text={`staff.roles.${requester.role}`} tone="ink" />
               </p>
               <InlineButton text="admin.pwForOwner" onClick={() => setRequester(undefined)} />
             </Notice>

@@ -90,6 +90,15 @@ test('the shop in the URL doesn’t reopen after it is closed, and the user stay
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
+test('a tap on a deleted shop opens it, even if the URL contains its id', async () => {
+  const deleted = { ...madina, deleted_at: '2025-03-07T09:00:00.000Z' }
+  mockServer({ 'GET /admin/shops': ({ query }) => (query.deleted ? [deleted] : []) })
+  await openScreen(<AdminPage />, 'owner', '/control?shop=madina')
+  await tap(screen.getByText('Deleted'))
+  await tap(button(/Madina Mobiles/))
+  screen.getByText('This shop is deleted')
+})
+
 test('the control room shows the server’s error if shops can’t be loaded or a change can’t be saved', async () => {
   mockServer({
     'GET /admin/business/shops': [

@@ -93,6 +93,8 @@ test('a password reset by the provider ends the old password and its sign-ins, a
   expect([(await asOwner('/me')).status, (await logIn(phone, 'first word')).status]).toEqual([401, 401])
   expect((await logIn(phone, 'second word')).status).toBe(200)
   expect((await sendRequest('/auth/pin-login', { phone, pin: '4711' })).status).toBe(200)
+  expect(await waiting()).toEqual([request])
+  await provider.post(`/admin/password-requests/${request.id}/done`)
   expect(await waiting()).toEqual([])
   expect((await provider.get(`${at}/credential-history`)).body).toMatchObject([
     { kind: 'pin', by_kind: 'super_admin' },
@@ -172,13 +174,9 @@ test("a provider's visit is logged in the shop, but does not count as use of the
   expect((await provider.get('/me', inShop)).body).toMatchObject({ active_shop_id: shop.id })
   expect(await listLog(shop.id)).toEqual(['create', 'provider_visit'])
 
-  const { body: here } = await provider.get(`/admin/business/shops?q=${shop.owner_phone}`)
-  expect(here).toMatchObject([{ shop_id: shop.id, install_version: expect.stringMatching(/^\d+\.\d+/) }])
   await provider.patch(`/admin/shops/${shop.id}/deployment`, { deployment: 'local' })
   const local = async () => (await provider.get('/admin/business/shops?deployment=local')).body
-  expect(await local()).toMatchObject([
-    { shop_id: shop.id, online: false, last_used_at: null, install_version: null },
-  ])
+  expect(await local()).toMatchObject([{ shop_id: shop.id, online: false, last_used_at: null }])
   await logIn(shop.owner_phone, 'first word')
   expect(await local()).toMatchObject([{ online: true, last_used_at: expect.any(String) }])
 })

@@ -1,7 +1,6 @@
 import type { UsageCounts } from '../../contract/control.ts'
 import { startOfDay } from '../../contract/days.ts'
 import { emptySql, listJsonChunks, sql, type Transaction } from '../core/database/database.ts'
-import { version } from '../core/environment.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { defineRoutes, type RequestTo, type SignedIn } from '../core/http/requests.ts'
 import { customerFilterSql, customerRowsSql, lockActiveCustomerForWrite, providerRoute } from './customers.ts'
@@ -42,10 +41,10 @@ async function listUsage(
   { at }: SignedIn,
   { q, deployment }: RequestTo<'GET /admin/business/shops'>,
 ) {
-  // Only `cloud` customers use this server's version. An installation on a shop's own PC doesn't report its version.
+  // The version is that of an installation on a shop's own PC, and none reports it yet.
   const shopsSql = sql`
     select business.id as organisation_id, shop.id as shop_id, shop.name, shop.city, deployment, ${isInUseSql(at)} as online,
-      moment(used.at) as last_used_at, case deployment when 'cloud' then ${version}::text end as install_version
+      moment(used.at) as last_used_at, null as install_version
     from ${customerRowsSql} ${lastUseJoin}
     where deleted_at is null ${deployment ? sql`and deployment = ${deployment}` : emptySql} ${customerFilterSql(q)}
     order by used.at desc nulls last, shop.name, shop.id`

@@ -145,7 +145,11 @@ export async function setPassword(
     changedBy.authorKind === 'self' ? 'changed' : 'reset',
     changedBy,
   )
-  await tx.run(sql`update password_request set done_at = now() where user_id = ${userId} and done_at is null`)
+  // The provider marks a request as done himself, after he has sent the new password to the user.
+  if (changedBy.authorKind !== 'super_admin')
+    await tx.run(
+      sql`update password_request set done_at = now() where user_id = ${userId} and done_at is null`,
+    )
   // Delete codes that were confirmed earlier: they must not change the password again.
   await tx.run(sql`
     delete from one_time_code where purpose = 'reset' and phone = (select phone from app_user where id = ${userId})`)

@@ -49,9 +49,9 @@ interface Props {
 export function CheckResult({ kind, check, isBeforeImport, children }: Props) {
   const { pick } = useUiLanguage()
   const [openedRow, setOpenedRow] = useState<BulkPreviewRow>()
-  // The status whose rows are shown. `undefined`: all rows.
-  const [chosenStatus, setChosenStatus] = useState<Status>()
-  const shownStatus = chosenStatus && check.counts[chosenStatus] ? chosenStatus : undefined
+  const hasError = ({ status }: BulkPreviewRow) => status === 'error'
+  // The rows with errors are first. Otherwise nobody would find three of them among two thousand.
+  const rows = [...check.rows.filter(hasError), ...check.rows.filter((row) => !hasError(row))]
   return (
     <Card
       title="bulk.previewTitle"
@@ -63,12 +63,10 @@ export function CheckResult({ kind, check, isBeforeImport, children }: Props) {
     >
       <div className="flex flex-wrap items-center gap-1">
         {statuses.map((status) => (
-          <BulkCountChip
+          <Badge
             key={status}
-            status={status}
-            count={check.counts[status]}
-            pressed={status === shownStatus}
-            onClick={() => setChosenStatus(status === shownStatus ? undefined : status)}
+            text={{ en: `${formatNumber(check.counts[status])} ${pick(`bulk.${status}`)}` }}
+            tone={statusStyles[status].badge}
           />
         ))}
         <HelpButton term="more.bulk.counts" size="sm" />
@@ -79,10 +77,7 @@ export function CheckResult({ kind, check, isBeforeImport, children }: Props) {
         </Notice>
       )}
       {isBeforeImport && <Text text="bulk.previewHint" size="sm" tone="muted" />}
-      <VirtualRows
-        rows={shownStatus ? check.rows.filter((row) => row.status === shownStatus) : check.rows}
-        keyOf={({ row }) => String(row)}
-      >
+      <VirtualRows rows={rows} keyOf={({ row }) => String(row)}>
         {(row) => <RowLine kind={kind} row={row} onOpen={() => setOpenedRow(row)} />}
       </VirtualRows>
       <BottomBar isOnCard>
@@ -105,35 +100,6 @@ export function CheckResult({ kind, check, isBeforeImport, children }: Props) {
         <RowSheet row={openedRow} columns={check.columns} onClose={() => setOpenedRow(undefined)} />
       )}
     </Card>
-  )
-}
-
-/** A chip with the number of rows that have a status. A tap shows only these rows. */
-function BulkCountChip({
-  status,
-  count,
-  pressed,
-  onClick,
-}: {
-  status: Status
-  count: number
-  pressed: boolean
-  onClick: () => void
-}) {
-  const { pick } = useUiLanguage()
-  return (
-    <button
-      type="button"
-      aria-pressed={pressed}
-      disabled={!count}
-      onClick={onClick}
-      className="flex min-h-11 items-center rounded-control px-1 enabled:hover:shade"
-    >
-      <Badge
-        text={{ en: `${formatNumber(count)} ${pick(`bulk.${status}`)}` }}
-        tone={pressed ? 'ink' : statusStyles[status].badge}
-      />
-    </button>
   )
 }
 

@@ -286,7 +286,7 @@ const maxReminderDays = 90
 function ReminderDays({ value, onChange }: FieldProps<number>) {
   const { pick } = useUiLanguage()
   const field = useTextUntilBlur(String(value), (text) =>
-    onChange(Math.min(maxReminderDays, Math.max(1, Number(text) || defaultReminderDays))),
+    onChange(Math.min(maxReminderDays, Math.max(1, Number.parseInt(text, 10) || defaultReminderDays))),
   )
   return (
     <NumberField

@@ -1,3 +1,4 @@
+import { Activity } from 'react'
 import { useSearchParams } from 'react-router'
 import { useSession } from '../../foundation/connection/session.ts'
 import { PageHeader, SegmentedChoice } from '../../foundation/kit/index.ts'
@@ -25,11 +26,13 @@ export function NotificationsPage() {
             }
           />
         )}
-        {showsSettings ? (
-          <NotificationSettingsTab />
-        ) : (
-          <MessageList onlyFailed={params.get('failed') === 'true'} />
+        {isOwner && (
+          // Hidden instead of removed, so that unsaved settings are kept while the owner looks at the messages.
+          <Activity mode={showsSettings ? 'visible' : 'hidden'}>
+            <NotificationSettingsTab />
+          </Activity>
         )}
+        {!showsSettings && <MessageList onlyFailed={params.get('failed') === 'true'} />}
       </div>
     </>
   )

@@ -55,6 +55,7 @@ test('saving the message settings keeps unsaved input, and changes made on anoth
   for (const [typed, kept] of [
     ['', '7'],
     ['0', '7'],
+    ['-5', '1'],
     ['120', '90'],
   ] as const) {
     typeText(days, typed)
@@ -64,6 +65,8 @@ test('saving the message settings keeps unsaved input, and changes made on anoth
   }
   await tap(screen.getAllByLabelText("Send the day's hisaab every night · Email", { selector: 'input' })[0]!)
   await act(() => queryCache.invalidateQueries())
+  await tap(button('Messages'))
+  await tap(button('Settings'))
   expect(button("Send today's hisaab now").disabled).toBe(true)
   stored = { ...stored, owner_email: 'asif@shop.example' }
   await tap(button('Save'))
