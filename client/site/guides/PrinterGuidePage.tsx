@@ -69,11 +69,11 @@ export function PrinterGuidePage() {
 function StickerTable() {
   const getText = useTextByKey()
   return (
-    // With large text, the table is wider than a phone.
+    // The table is wider than a phone.
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
     <div tabIndex={0} className="overflow-x-auto rounded-xl border border-line">
       <table
-        className={`w-full ${smallTextClass} [&_:is(td,th)]:px-2 [&_:is(td,th)]:py-2.5 wide:[&_:is(td,th)]:px-3.5`}
+        className={`w-full min-w-110 ${smallTextClass} [&_:is(td,th)]:px-2 [&_:is(td,th)]:py-2.5 wide:[&_:is(td,th)]:px-3.5`}
       >
         <thead className="bg-ground text-muted">
           <tr>
