@@ -72,7 +72,8 @@ export async function keepOfflineListsFresh(signal: AbortSignal) {
       const { dataUpdatedAt = 0, errorUpdatedAt = 0, error } = queryCache.getQueryState(queryKey) ?? {}
       // If the server refused the request, wait as long as after a success. If there was no answer, request the list again soon.
       const lastAnswerAt = isRetryable(error) ? dataUpdatedAt : Math.max(dataUpdatedAt, errorUpdatedAt)
-      if (Date.now() - lastAnswerAt < maxAgeMinutes * 60_000) continue
+      // The last answer seems to lie in the future if the device's clock was set back.
+      if (Math.abs(Date.now() - lastAnswerAt) < maxAgeMinutes * 60_000) continue
       await waitUntilIdle()
       if (signal.aborted || shopKey !== activeShopKey()) break
       await prefetch(path, { isForOfflineUse: true })

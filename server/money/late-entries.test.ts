@@ -57,12 +57,18 @@ test.each([
   },
 )
 
-test('an offline expense is dated by the server’s clock if the device’s clock is two days behind', async () => {
-  const { salesman, spend } = await openShop()
-  const deviceTime = daysAgo(2).toISOString()
-  await spend({ 'x-made-at': deviceTime, 'x-sent-at': deviceTime })
-  expect((await salesman.get('/expenses')).body).toMatchObject([{ date: shopDay(new Date()) }])
-})
+test.each([
+  { clock: 'is two days behind', made: 2, sent: 2, dated: 0 },
+  { clock: 'is a day behind, and the expense waited for another day', made: 2, sent: 1, dated: 1 },
+  { clock: 'fell back to 2015 after the expense was made', made: 2, sent: 4_000, dated: 2 },
+])(
+  'if the device’s clock $clock, an offline expense is dated $dated days ago',
+  async ({ made, sent, dated }) => {
+    const { salesman, spend } = await openShop()
+    await spend({ 'x-made-at': daysAgo(made).toISOString(), 'x-sent-at': daysAgo(sent).toISOString() })
+    expect((await salesman.get('/expenses')).body).toMatchObject([{ date: shopDay(daysAgo(dated)) }])
+  },
+)
 
 test('a cash count is for today, even if the client sends the time of a past day', async () => {
   const { shop, salesman, spend } = await openShop()

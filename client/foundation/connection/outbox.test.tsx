@@ -302,6 +302,14 @@ test('two tabs keep each other’s queued writes, and only one tab sends at a ti
   expect(cache.getQueryState(['shop', 'sales'])?.isInvalidated).toBe(true)
 })
 
+test('waiting writes are sent even if the clock was set back after a power cut had interrupted their sending', async () => {
+  queueItem('a')
+  const requests = mockServer()
+  localStorage.setItem('veltora.sending', String(Date.now() + 86_400_000))
+  await flushOutbox(cache)
+  expect(requests).toHaveLength(1)
+})
+
 test('a write deleted in one tab stays deleted in all tabs, even if the clock is set back or the storage is cleared', async () => {
   const openTab = async () => {
     vi.resetModules()

@@ -94,9 +94,14 @@ async function runInOneTab(work: () => Promise<void>) {
 
   // On http pages there are no locks, so store in local storage until when this tab is sending. If two tabs send anyway, the
   // idempotency keys prevent duplicates.
-  while (Number(readFromLocalStorage(lockName)) > Date.now())
-    await new Promise((resolve) => setTimeout(resolve, 500))
-  const renewLock = () => writeToLocalStorage(lockName, Date.now() + 15_000)
+  const lockMs = 15_000
+  const isLocked = () => {
+    const remainingMs = Number(readFromLocalStorage(lockName)) - Date.now()
+    // A lock that would last longer is from before the device's clock was set back. No tab removes it.
+    return remainingMs > 0 && remainingMs <= lockMs
+  }
+  while (isLocked()) await new Promise((resolve) => setTimeout(resolve, 500))
+  const renewLock = () => writeToLocalStorage(lockName, Date.now() + lockMs)
   renewLock()
   const renewalTimer = setInterval(renewLock, 5_000)
   try {

@@ -369,7 +369,11 @@ const maxLateWriteAgeMs = 60 * 86_400_000
  * more than 60 days ago, because it must be wrong.
  */
 function readMadeAt({ headers }: FastifyRequest): Date | undefined {
-  const clockError = Date.parse(String(headers['x-sent-at'])) - Date.now() || 0
-  const madeAt = Math.min(Date.parse(String(headers['x-made-at'])) - clockError, Date.now())
-  return Date.now() - madeAt <= maxLateWriteAgeMs ? new Date(madeAt) : undefined
+  const madeAt = Date.parse(String(headers['x-made-at']))
+  const sentAt = Date.parse(String(headers['x-sent-at']))
+  // If the write seems to be sent before it was made, the device's clock was reset in between, for example because its battery is
+  // empty. The clock was probably right when the write was made.
+  const clockError = sentAt >= madeAt ? sentAt - Date.now() : 0
+  const correctedMadeAt = Math.min(madeAt - clockError, Date.now())
+  return Date.now() - correctedMadeAt <= maxLateWriteAgeMs ? new Date(correctedMadeAt) : undefined
 }
