@@ -4,6 +4,7 @@ import { translateAccountName, translateLoggedName } from './account-names.ts'
 test.each([
   ['Cash (galla)', 'گلہ'],
   ['Meezan Bank', 'Meezan Bank'],
+  ['Cheques not yet cleared', 'چیک جو ابھی کلیئر نہیں ہوئے'],
   // The invisible characters keep names in Latin letters in the right order: read from right to left, the money goes from HBL to
   // the galla.
   ['HBL → Cash (galla)', '\u2067\u2068HBL\u2069 ← \u2068گلہ\u2069\u2069'],

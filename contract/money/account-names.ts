@@ -7,11 +7,16 @@ export const defaultAccountNames: Record<CashAccountKind, { en: string; ur: stri
   bank: { en: 'Bank', ur: 'بینک' },
   easypaisa: { en: 'Easypaisa', ur: 'ایزی پیسہ' },
   jazzcash: { en: 'JazzCash', ur: 'جاز کیش' },
-  cheque: { en: 'Cheques not yet cleared', ur: 'چیک جو ابھی کلیئر نہیں ہوئے' },
+  cheque: { en: 'Cheques', ur: 'چیک' },
   remittance: { en: 'Money on its way from abroad', ur: 'باہر سے آنے والی رقم' },
 }
 
-const urduNames = new Map(Object.values(defaultAccountNames).map(({ en, ur }) => [en, ur]))
+/** The name of the account for cheques up to release 2.0. It still stands in the log. */
+const oldChequeAccountName = { en: 'Cheques not yet cleared', ur: 'چیک جو ابھی کلیئر نہیں ہوئے' }
+
+const urduNames = new Map(
+  [...Object.values(defaultAccountNames), oldChequeAccountName].map(({ en, ur }) => [en, ur]),
+)
 
 /**
  * Translates the name of an account, or of a transfer such as "Cash (galla) → Bank". Names that the shop typed stay unchanged.

@@ -9,11 +9,7 @@ test.each([
   { method: { method: 'online', bank: 'JazzCash' }, kind: 'jazzcash', name: 'JazzCash' },
   { method: { method: 'online', bank: 'Meezan Bank' }, kind: 'bank', name: 'Meezan 0123' },
   { method: { method: 'online', bank: 'HBL' }, kind: 'bank', name: 'Bank' },
-  {
-    method: { method: 'cheque', bank: 'HBL', reference: '0012' },
-    kind: 'cheque',
-    name: 'Cheques not yet cleared',
-  },
+  { method: { method: 'cheque', bank: 'HBL', reference: '0012' }, kind: 'cheque', name: 'Cheques' },
 ])(
   'a payment is booked to the account $name (method: $method.method, bank: $method.bank)',
   async ({ method, kind, name }) => {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { CashAccount } from '../../../contract/money/accounts.ts'
 import { checkBooks } from '../../testing/books.ts'
 import { replaceByOldData } from '../../testing/old-data.ts'
 import { closeTestApp, signInAs, testApp } from '../../testing/shop.ts'
@@ -100,6 +101,24 @@ test('updating data of release 1.3.0 creates the current schema, and keeps the o
   logLines = []
   await migrate(database)
   expect(logLines).toEqual([])
+})
+
+test('after the update, the account for cheques has its new name, unless the shop has renamed it', async () => {
+  const database = await openOldDatabase()
+  const [{ user, shop }] = (await listOwners(database)) as [{ user: string; shop: string }]
+  await database.transaction((tx) =>
+    tx.run(sql`
+      insert into cash_account (shop_id, kind, name, opened_on) values (${shop}, 'cheque', 'Meezan cheques', '2025-01-01')`),
+  )
+  await migrate(database)
+  const owner = await signInAs(user, shop)
+  const accounts: CashAccount[] = (await owner.get('/ledger/accounts')).body
+  expect(
+    accounts.filter(({ kind }) => kind === 'cheque').map(({ name, name_ur }) => [name, name_ur]),
+  ).toEqual([
+    ['Cheques', 'چیک'],
+    ['Meezan cheques', null],
+  ])
 })
 
 test('after the update, receipts still show which repairs and len-den they have paid', async () => {
