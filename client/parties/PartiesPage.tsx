@@ -20,7 +20,6 @@ import {
   WithHelp,
 } from '../foundation/kit/index.ts'
 import type { TextKey } from '../texts/index.ts'
-import { newPartyFromSearch } from './newParty.ts'
 import { PartyForm } from './PartyForm.tsx'
 import { PartyRow } from './PartyRow.tsx'
 
@@ -95,10 +94,7 @@ export function PartiesPage() {
         </Column>
       </Columns>
       <BottomSheet open={isAdding} onClose={() => setAdding(false)} title="party.new">
-        <PartyForm
-          initialValues={newPartyFromSearch(search)}
-          onDone={({ id }) => navigate(`/parties/${id}`)}
-        />
+        <PartyForm onDone={({ id }) => navigate(`/parties/${id}`)} />
       </BottomSheet>
     </>
   )

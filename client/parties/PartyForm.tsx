@@ -20,30 +20,30 @@ import {
   TextField,
 } from '../foundation/kit/index.ts'
 import { changedFields } from '../foundation/mergeChanges.ts'
-import { type TextValue, withValues } from '../foundation/text/translator.ts'
+import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { CnicPhotoReader, useIsReadingCnic } from './cnic/CnicPhotoReader.tsx'
 import { type CnicReading, cnicNoteLine } from './cnic/parseCnicText.ts'
 import { KindChoice } from './KindChoice.tsx'
-import type { NewParty } from './newParty.ts'
 import { PartyRow } from './PartyRow.tsx'
+
+export interface NewPartyDetails {
+  name?: string
+  phone?: string
+}
 
 interface Props {
   /** The party to edit. Absent: a new party. */
   party?: Party | undefined
   defaultKinds?: PartyKind[]
-  /** The details of a new party that are filled in at first, usually from the search text. */
-  initialValues?: NewParty
+  /** The details of a new party that are filled in at first, if a message has named them. */
+  initialValues?: NewPartyDetails | undefined
   /** Receives the saved party, or an existing one that the user has chosen instead. */
   onDone: (party: Party) => void
 }
 
-export function PartyForm({ party, defaultKinds = ['customer'], initialValues = {}, onDone }: Props) {
-  const { incompleteNumber, ...prefilledFields } = initialValues
-  const [fields, setFields] = useState(() => ({
-    ...partyToFields(party, defaultKinds),
-    ...prefilledFields,
-  }))
+export function PartyForm({ party, defaultKinds = ['customer'], initialValues, onDone }: Props) {
+  const [fields, setFields] = useState(() => ({ ...partyToFields(party, defaultKinds), ...initialValues }))
   const [initialRecord] = useState(() => fieldsToRecord(fields))
   const [showsDetails, setShowsDetails] = useState(hasFurtherDetails(fields))
   const createParty = useShopMutation('POST', () => '/api/v1/parties')
@@ -110,15 +110,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], initialValues = 
         {...fieldProps('name')}
       />
       <ExistingParties title="party.sameName" people={namesakes.people} onChoose={onDone} />
-      <PhoneField
-        label="party.phoneOpt"
-        error={
-          incompleteNumber && !fields.phone
-            ? withValues('party.notWhole', { n: incompleteNumber })
-            : undefined
-        }
-        {...fieldProps('phone')}
-      />
+      <PhoneField label="party.phoneOpt" {...fieldProps('phone')} />
       <KindChoice value={fields.kinds} onChange={(kinds) => changeFields({ kinds })} />
       <OnOffField
         asCheckbox

@@ -22,8 +22,7 @@ import { useAnnouncement } from '../foundation/text/screenReader.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../help/terms.ts'
-import { type NewParty, newPartyFromSearch } from './newParty.ts'
-import { PartyForm } from './PartyForm.tsx'
+import { type NewPartyDetails, PartyForm } from './PartyForm.tsx'
 import { PartyRow } from './PartyRow.tsx'
 import { partyFacts } from './partyFacts.tsx'
 
@@ -36,14 +35,14 @@ interface Props {
   help?: HelpTerm
   /** Adds a button with this text that chooses nobody. */
   nobodyButton?: { text: TextValue; help: HelpTerm }
-  /** The person named in a pasted message. The search starts with his name, and a new party gets his phone number. */
-  suggestedParty?: NewParty
+  /** The person named in a pasted message. The search starts with his name, and the form for a new party is filled in. */
+  suggestedParty?: NewPartyDetails
 }
 
 /** Searches for the party of a sale, payment or loan. The user can also add a new party here. */
-export function PartyPicker({ value, suggestedParty = {}, ...props }: Props) {
+export function PartyPicker({ value, ...props }: Props) {
   // The search text stays while a party is chosen, so that the user can go back to his search.
-  const [search, setSearch] = useState(suggestedParty.name ?? suggestedParty.phone ?? '')
+  const [search, setSearch] = useState(props.suggestedParty?.name ?? props.suggestedParty?.phone ?? '')
   const [isJustPicked, setJustPicked] = useState(false)
   if (value)
     return <ChosenParty party={value} isJustPicked={isJustPicked} onChange={() => props.onChange(null)} />
@@ -51,12 +50,7 @@ export function PartyPicker({ value, suggestedParty = {}, ...props }: Props) {
     setJustPicked(true)
     props.onChange(party)
   }
-  const isSearchingSuggestedParty =
-    search !== '' && [suggestedParty.name, suggestedParty.phone].includes(search)
-  const newParty = isSearchingSuggestedParty ? suggestedParty : newPartyFromSearch(search)
-  return (
-    <PartySearch {...props} onChange={chooseParty} search={search} onSearch={setSearch} newParty={newParty} />
-  )
+  return <PartySearch {...props} onChange={chooseParty} search={search} onSearch={setSearch} />
 }
 
 interface ChosenProps {
@@ -95,13 +89,21 @@ const NothingFound = () => {
   return <Text text="common.nothingFound" tone="muted" />
 }
 
-interface SearchProps extends Omit<Props, 'value' | 'suggestedParty'> {
+interface SearchProps extends Omit<Props, 'value'> {
   search: string
-  newParty: NewParty
   onSearch: (text: string) => void
 }
 
-function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, nobodyButton }: SearchProps) {
+function PartySearch({
+  search,
+  onSearch,
+  onChange,
+  kind,
+  label,
+  help,
+  nobodyButton,
+  suggestedParty,
+}: SearchProps) {
   const [isAdding, setAdding] = useState(false)
   const labelId = useId()
   const q = useDebouncedText(search)
@@ -164,7 +166,7 @@ function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, 
       <BottomSheet open={isAdding} onClose={() => setAdding(false)} title="party.new">
         <PartyForm
           defaultKinds={[kind ?? 'customer']}
-          initialValues={newParty}
+          initialValues={suggestedParty}
           onDone={(party) => {
             setAdding(false)
             onChange(party)

@@ -2,7 +2,6 @@ import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { useState } from 'react'
 import { Route, Routes } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { Payment } from '../../contract/money/payments.ts'
 import { type Party, Statement, type StatementEntry } from '../../contract/parties.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { queryCache } from '../foundation/connection/queryCache.ts'
@@ -208,8 +207,7 @@ function Picker() {
 }
 
 test('a new party is saved only after the search for its name has ended without a match', async () => {
-  await show(<PartyForm initialValues={{ incompleteNumber: '4567' }} onDone={() => {}} />)
-  screen.getByText(/4567.* is no whole number/)
+  await show(<PartyForm onDone={() => {}} />)
   people = [{ ...ali, name: 'Sajid Butt' }]
   for (const name of ['Sajid Butt', 'Zubair']) {
     let sendAnswer: (() => void) | undefined
@@ -225,7 +223,7 @@ test('a new party is saved only after the search for its name has ended without 
   await waitFor(() => expect(listRequests('POST')).toMatchObject([{ body: { name: 'Zubair' } }]))
 })
 
-test('the party picker keeps its search text after "Change", and uses it as the name of a new party', async () => {
+test('the party picker keeps its search text after "Change", and a new party gets its kind', async () => {
   let reachEnd = (_: object[]) => {}
   vi.stubGlobal(
     'IntersectionObserver',
@@ -253,7 +251,7 @@ test('the party picker keeps its search text after "Change", and uses it as the 
   const sheet = within(screen.getByRole('dialog'))
   const pressed = sheet.getAllByRole('button', { pressed: true })
   expect(pressed.map(({ textContent }) => textContent)).toEqual(['Dealer'])
-  expect(sheet.getByLabelText<HTMLInputElement>(/^Name/).value).toBe('Ali')
+  expect(sheet.getByLabelText<HTMLInputElement>(/^Name/).value).toBe('')
 })
 
 test('in the party picker, parties with the same name are shown with the details that distinguish them', async () => {
@@ -311,28 +309,13 @@ test('a party’s page shows the balance, and the khata with the latest entry fi
   expect(screen.getAllByRole('button', { name: /^Print receipt/ })).toHaveLength(1)
 })
 
-test('the owner can edit a payment on the party’s page, unless it was reversed', async () => {
-  const undone = { ...entry, entry_id: '2', document_id: 'pay2', memo: 'PAY-2', reversed: true }
-  statement = [undone, entry]
-  answers['GET /payments'] = ({ query }) => [aRecord(Payment, { id: query.id, no: 'PAY-1', amount: 5_000 })]
-  await open('/parties/ali')
-  await screen.findByText('PAY-2')
-  await tap(screen.getByRole('button', { name: /^Edit PAY-1/ }))
-  typeText(await screen.findByTestId('pedit-amount'), '500')
-  typeText(screen.getByTestId('pedit-reason'), 'a 0 too many')
-  await tap(screen.getByTestId('pedit-save'))
-  expect(listRequests('PUT')).toMatchObject([{ path: '/api/v1/payments/pay1', body: { amount: 500 } }])
-  expect(screen.queryByRole('button', { name: /^Edit PAY-2/ })).toBeNull()
-})
-
-test('a salesman can print the receipt of a payment, but can’t edit the payment', async () => {
+test('a salesman can print the receipt of a payment from the khata', async () => {
   statement = [entry]
   vi.stubGlobal('open', () => null)
   await open('/parties/ali', 'salesman')
   await screen.findByRole('button', { name: /^Print receipt/ })
   await press(/^Print receipt/)
   expect(listRequests('GET').at(-1)!.path).toContain('/payments/pay1/receipt')
-  expect(screen.queryByRole('button', { name: /^Edit PAY/ })).toBeNull()
 })
 
 test('a khata that fails to load shows an error instead of "Nothing found"', async () => {

@@ -3,9 +3,9 @@ import { findAmount } from '../../../contract/typed/amounts.ts'
 import { parseDay } from '../../../contract/typed/days.ts'
 import { findImeis } from '../../../contract/typed/imeis.ts'
 import { digitsOnly, isValidPhone, localDate, phoneForApi } from '../../foundation/format/index.ts'
-import { newPartyFromSearch } from '../../parties/newParty.ts'
 import type { MessageField } from './labels.ts'
 import type { EntryValues } from './message.ts'
+import { splitPersonDetails } from './personDetails.ts'
 import {
   detectCondition,
   detectPaymentWord,
@@ -105,7 +105,7 @@ const valueParsers: Record<Exclude<MessageField, 'kind'>, (value: string) => Par
   imeis: (value) =>
     digitsOnly(value).length > findImeis(`IMEI ${value}`).length * maxDigitsPerImei ? undefined : {},
   person(value) {
-    const { name = '', phone, cnic, incompleteNumber } = newPartyFromSearch(value)
+    const { name = '', phone, cnic, incompleteNumber } = splitPersonDetails(value)
     return incompleteNumber || pricePattern.test(name)
       ? undefined
       : { person: name || undefined, phone, cnic }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { newPartyFromSearch } from './newParty.ts'
+import { splitPersonDetails } from './personDetails.ts'
 
 test.each([
   ['Ali 2', { name: 'Ali 2' }],
@@ -25,6 +25,6 @@ test.each([
     'Shop no 2 Ali CNIC 35202-1234567-1 ph no. 0345 1234567 Lahore',
     { name: 'Shop no 2 Ali Lahore', cnic: '35202-1234567-1', phone: '03451234567' },
   ],
-])('the search text %j is split into the fields of a new party', (search, party) => {
-  expect(newPartyFromSearch(search)).toEqual(party)
+])('%j is split into the name, phone number and CNIC of a person', (text, details) => {
+  expect(splitPersonDetails(text)).toEqual(details)
 })

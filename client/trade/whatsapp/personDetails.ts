@@ -5,14 +5,13 @@ import {
   formatCnic,
   isValidPhone,
   phoneForApi,
-} from '../foundation/format/index.ts'
+} from '../../foundation/format/index.ts'
 
-/** What the shop knows about a party before it is saved. */
-export interface NewParty {
+interface PersonDetails {
   name?: string
   phone?: string
   cnic?: string
-  /** Digits that are neither a complete phone number nor a CNIC. The form shows them in an error and doesn't save them. */
+  /** Digits that are neither a complete phone number nor a CNIC. */
   incompleteNumber?: string
 }
 
@@ -25,14 +24,14 @@ const numberLabelPattern = new RegExp(
   'giu',
 )
 
-/** Splits a search text into name, phone number and CNIC, to fill in the form for a new party. */
-export function newPartyFromSearch(search: string): NewParty {
-  const text = addMissingPlus(foldDigits(search.trim())).replace(numberLabelPattern, '$1')
+/** Splits a text about a person into his name, phone number and CNIC: "Ali 0345 1234567". */
+export function splitPersonDetails(value: string): PersonDetails {
+  const text = addMissingPlus(foldDigits(value.trim())).replace(numberLabelPattern, '$1')
   // Find the CNIC before the phone number, because a text can contain both: "Ali 35202-1234567-1 0300 1234567".
   const [, cnic] = /(?:^|[^\d+])([1-9]\d{4}[\s-]?\d{7}[\s-]?\d)(?!\d)/.exec(text) ?? []
   const textWithoutCnic = text.replace(cnic ?? '', ' ').trim()
   const phone = /\p{L}/u.test(textWithoutCnic) ? phonePattern.exec(textWithoutCnic)?.[0] : textWithoutCnic
-  if (!cnic && phone === undefined) return { name: search.trim() }
+  if (!cnic && phone === undefined) return { name: value.trim() }
   const name = textWithoutCnic
     .replace(phone ?? '', ' ')
     .replace(/\( *\)|[\s,:/-]+$/g, '')
