@@ -1,5 +1,5 @@
 import { HandCoins, Pencil, Trash2, Wallet } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Direction } from '../../contract/money/payments.ts'
 import type { Party } from '../../contract/parties.ts'
@@ -13,14 +13,12 @@ import {
   BottomSheet,
   Column,
   Columns,
-  InlineButton,
   KeyValueRow,
   LoadStatePage,
   PageHeader,
   SquareButton,
 } from '../foundation/kit/index.ts'
 import { nameOf } from '../foundation/text/translator.ts'
-import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { ActionTile } from './ActionTile.tsx'
 import { PartyJourneySection } from './journey/PartyJourneySection.tsx'
 import { BalanceCard } from './khata/BalanceCard.tsx'
@@ -42,7 +40,6 @@ export function PartyDetailPage() {
   const statementQuery = useShopQuery(`/api/v1/ledger/parties/${id}/statement`)
   useOldBalancesQuery(id)
   const unitsQuery = usePartyUnitsQuery(id)
-  const historyRef = useRef<HTMLDivElement>(null)
   if (!party) return <LoadStatePage title="party.title" error={error} retry={refetch} />
   // Hide the sections below len-den until its data has arrived. Otherwise they would move under the user's finger.
   const sectionsClass = lendingQuery.isLoading ? 'invisible' : ''
@@ -54,7 +51,6 @@ export function PartyDetailPage() {
       <Columns>
         <Column>
           <BalanceCard party={party} />
-          <KhataHistoryLink partyId={party.id} onGo={() => historyRef.current!.scrollIntoView()} />
           <div className={buttonsClass}>
             <PaymentTiles party={party} />
           </div>
@@ -70,24 +66,10 @@ export function PartyDetailPage() {
         <div className={sectionsClass}>
           <Column>
             <PartyLedgerExport party={party} />
-            <div ref={historyRef} className="scroll-mt-2">
-              <KhataHistory party={party} />
-            </div>
+            <KhataHistory party={party} />
           </Column>
         </div>
       </Columns>
-    </div>
-  )
-}
-
-/** A link that scrolls to the khata entries. On a phone they are at the end of the page. */
-function KhataHistoryLink({ partyId, onGo }: { partyId: string; onGo: () => void }) {
-  const { pick } = useUiLanguage()
-  const { data } = useShopQuery(`/api/v1/ledger/parties/${partyId}/statement`)
-  if (!data?.rows.length) return null
-  return (
-    <div className="-my-1 @columns:hidden">
-      <InlineButton text={{ en: `${pick('party.statement')} (${data.rows.length})` }} onClick={onGo} />
     </div>
   )
 }

@@ -93,8 +93,8 @@ testFigures({
     page: <ExpensesPage />,
     answers: { 'GET /expenses/day-close/preview': aFullRecord(DayClosePreview) },
     figures: {
-      'Cash in todayRs. ': 'cash_in',
-      'Cash out todayRs. ': 'cash_out',
+      'Cash inRs. ': 'cash_in',
+      'Cash outRs. ': 'cash_out',
       'Expected in drawerRs. ': 'expected',
       'Since midnight: Rs. ': 'since_midnight',
     },

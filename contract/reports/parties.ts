@@ -94,8 +94,6 @@ export const PartyModel = strictObject({
   model_id: z.string(),
   model_name: z.string(),
   count,
-  /** The number of returned phones. */
-  returned: count,
   agreed: unitAmount,
   /** What is still owed for these phones: by the party that bought them, or by the shop. */
   open: unitAmount,

@@ -163,7 +163,6 @@ const gridClasses = {
   1: 'grid-cols-1',
   2: 'two-across',
   3: 'three-across',
-  4: 'grid-cols-2 wide:grid-cols-4',
   5: 'grid-cols-2 wide:grid-cols-5',
 }
 

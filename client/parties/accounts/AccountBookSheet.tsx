@@ -45,7 +45,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
       />
     )
   return (
-    <BottomSheet open onClose={onClose} title={nameOf(account)}>
+    <BottomSheet open onClose={onClose} title="cash.book">
       <div className="space-y-4">
         {onEdit && (
           <div className="flex gap-2">

@@ -4,7 +4,7 @@ import type { BalanceGroup } from '../../../contract/reports/parties.ts'
 import { type BalanceView, balanceViews } from '../../../contract/reports/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
-import { formatNumber } from '../../foundation/format/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   Column,
@@ -58,7 +58,7 @@ export function BalancesPage() {
                 key={side}
                 label={sideTexts[side].total}
                 tone={sideTexts[side].tone}
-                value={data && formatNumber(data.totals[side])}
+                value={data && formatWhole(data.totals[side])}
                 isFilterActive={side === chosenSide}
                 onClick={() => setChosenSide(side === chosenSide ? undefined : side)}
               />
@@ -145,7 +145,7 @@ function GroupRow({ group, showsPartyNames, onOpen }: RowProps) {
               group[side] > 0 && (
                 <span key={side} className={`flex items-baseline gap-1.5 ${sideTexts[side].colour}`}>
                   <span className={cls('sm')}>{pick(sideTexts[side].shortLabel)}</span>
-                  <span className="number font-bold">{formatNumber(group[side])}</span>
+                  <span className="number font-bold">{formatWhole(group[side])}</span>
                 </span>
               ),
           )}

@@ -4,7 +4,7 @@ import { Link, useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import type { BalanceGroup, BalanceItem, BalanceSource } from '../../../contract/reports/parties.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { formatDate, formatNumber } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import {
   Alert,
   BottomSheet,
@@ -45,7 +45,7 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
               key={side}
               label={sideTexts[side].total}
               tone={sideTexts[side].tone}
-              value={formatNumber(group[side])}
+              value={formatWhole(group[side])}
             />
           ))}
         </Figures>
@@ -94,7 +94,7 @@ function BalancePaymentSheet({ balanceItem, party, paymentOptions, onClose, onDo
           <DotSeparated>
             {pick(sourceLabel(balanceItem))}
             {balanceItem.no}
-            {formatNumber(balanceItem.amount)}
+            {formatWhole(balanceItem.amount)}
           </DotSeparated>
         </Notice>
         <PaymentForm
@@ -168,7 +168,7 @@ function BalanceItemCard({
           </p>
         </div>
         <span className={`number shrink-0 text-xl font-extrabold ${sideTexts[balanceItem.direction].colour}`}>
-          {formatNumber(balanceItem.amount)}
+          {formatWhole(balanceItem.amount)}
         </span>
       </div>
       {balanceItem.imeis.length > 0 && (
@@ -176,8 +176,8 @@ function BalanceItemCard({
       )}
       {balanceItem.total !== null && (
         <div className="grid grid-cols-2 gap-x-6 border-t border-line">
-          <KeyValueRow k="bal.total" v={<span className="number">{formatNumber(balanceItem.total)}</span>} />
-          <KeyValueRow k="bal.paid" v={<span className="number">{formatNumber(balanceItem.paid)}</span>} />
+          <KeyValueRow k="bal.total" v={<span className="number">{formatWhole(balanceItem.total)}</span>} />
+          <KeyValueRow k="bal.paid" v={<span className="number">{formatWhole(balanceItem.paid)}</span>} />
         </div>
       )}
       {balanceItem.payments.map(({ no, date, amount }, index) => (
@@ -188,7 +188,7 @@ function BalanceItemCard({
               <span className="number whitespace-nowrap">{formatDate(date)}</span>
             </DotSeparated>
           </span>
-          <span className="number">{formatNumber(amount)}</span>
+          <span className="number">{formatWhole(amount)}</span>
         </p>
       ))}
       <div className="flex gap-2">

@@ -1,12 +1,11 @@
-import type { DayClose, DayClosePreview } from '../../../contract/money/expenses.ts'
+import type { DayClosePreview } from '../../../contract/money/expenses.ts'
 import { refreshShopData, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { isPreviewStale } from '../../foundation/corrections/index.ts'
-import { formatDate, formatMoney, localDate } from '../../foundation/format/index.ts'
+import { formatDate, localDate } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomSheet,
-  DonePanel,
   Form,
   KeyValueRow,
   LoadState,
@@ -14,13 +13,12 @@ import {
   SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
   /** The counted amount, as typed. */
   countedAmount: string
   onCount: (countedAmount: string) => void
-  onDayClosed: (day: DayClose) => void
+  onDayClosed: () => void
   onClose: () => void
 }
 
@@ -66,11 +64,14 @@ export function DayCloseSheet({ countedAmount, onCount, onDayClosed, onClose }: 
                 <KeyValueRow
                   k="expense.difference"
                   help="expense.difference"
-                  v={<Difference value={Number(countedAmount) - drawer.expected} />}
+                  v={<MoneyAmount signed value={Number(countedAmount) - drawer.expected} />}
                 />
               </div>
               {drawer.last_difference !== 0 && (
-                <KeyValueRow k="expense.lastDifference" v={<Difference value={drawer.last_difference} />} />
+                <KeyValueRow
+                  k="expense.lastDifference"
+                  v={<MoneyAmount signed value={drawer.last_difference} />}
+                />
               )}
               <SaveButton mutation={closeDayMutation} text="expense.dayClose" disabled={!countedAmount} />
             </>
@@ -107,31 +108,3 @@ const ExpectedCash = ({ drawer }: { drawer: DayClosePreview }) => (
     </div>
   </div>
 )
-
-/** Shows the difference without a sign, because the text says whether cash is missing or left over. */
-function Difference({ value }: { value: number }) {
-  const { pick } = useUiLanguage()
-  return (
-    <span className="whitespace-nowrap">
-      <MoneyAmount value={value} /> {value !== 0 && pick(value < 0 ? 'expense.short' : 'expense.over')}
-    </span>
-  )
-}
-
-/** Shows the result of the count. A difference is highlighted. */
-export function DayClosed({ day }: { day: DayClose }) {
-  const { counted, difference } = day
-  const { pick } = useUiLanguage()
-  return (
-    <DonePanel
-      title="expense.dayClosed"
-      tone={difference ? 'gold' : 'ok'}
-      figure={formatMoney(counted)}
-      note={
-        <>
-          {pick('expense.difference')}: <Difference value={difference} />
-        </>
-      }
-    />
-  )
-}

@@ -1,5 +1,4 @@
 import type { UseQueryResult } from '@tanstack/react-query'
-import { Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { ExpenseCategory } from '../../../contract/money/expenses.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -10,7 +9,7 @@ import {
   CardList,
   Form,
   HelpButton,
-  IconButton,
+  InlineButton,
   ListRow,
   LoadState,
   SaveButton,
@@ -50,19 +49,14 @@ export function ExpenseCategories({ categoriesQuery, onClose }: Props) {
             right={category.is_global && <Badge text="catalogue.builtin" />}
             actions={
               !category.is_global && (
-                <>
-                  <IconButton
-                    icon={<Pencil size={17} />}
-                    label="catalogue.rename"
-                    onClick={() => setCategoryToRename(category)}
-                  />
-                  <IconButton
-                    icon={<Trash2 size={17} />}
-                    label="crud.delete"
+                <div className="flex gap-4 pe-2">
+                  <InlineButton text="catalogue.rename" onClick={() => setCategoryToRename(category)} />
+                  <InlineButton
+                    text="crud.delete"
                     tone="text-payable"
                     onClick={() => setCategoryToDelete(category)}
                   />
-                </>
+                </div>
               )
             }
           />

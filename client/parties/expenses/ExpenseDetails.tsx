@@ -17,7 +17,11 @@ export function ExpenseDetails({ expense, onClose, onEdit, onVoid }: Props) {
   return (
     <BottomSheet open onClose={onClose} title={{ en: expense.no }}>
       <div className="rounded-card border border-line bg-ground px-4 py-2">
-        <KeyValueRow k="expense.amount" v={<MoneyAmount value={expense.amount} tone="ink" />} />
+        <KeyValueRow
+          k="expense.amount"
+          help="common.amount"
+          v={<MoneyAmount value={expense.amount} tone="ink" />}
+        />
         <KeyValueRow
           k="common.date"
           help="common.date"

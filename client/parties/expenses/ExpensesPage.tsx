@@ -1,32 +1,28 @@
 import { Plus, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
-import { useSearchParams } from 'react-router'
-import type { DayClose, DayClosePreview, Expense } from '../../../contract/money/expenses.ts'
+import type { DayClosePreview, Expense } from '../../../contract/money/expenses.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions } from '../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatDate, formatMoney, formatPeriod } from '../../foundation/format/index.ts'
+import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import {
   Column,
   Columns,
   DotSeparated,
   Figure,
   Figures,
-  FilterChip,
   HelpButton,
   ListRow,
   MoneyAmount,
   PageHeader,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
-import { rangeQuery } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { DayClosed, DayCloseSheet } from './DayCloseSheet.tsx'
+import { DayCloseSheet } from './DayCloseSheet.tsx'
 import { ExpenseDetails, VoidExpenseDialog } from './ExpenseDetails.tsx'
 import { ExpenseForm, type ExpenseFormValues, emptyExpenseForm, expenseToFormValues } from './ExpenseForm.tsx'
 
@@ -39,12 +35,9 @@ type Sheet =
 export function ExpensesPage() {
   const categoriesQuery = useShopQuery('/api/v1/expenses/categories')
   const drawerQuery = useShopQuery('/api/v1/expenses/day-close/preview')
-  const period = usePeriodFromUrl()
   const [sheet, setSheet] = useState<Sheet>()
   const [formValues, setFormValues] = useState<ExpenseFormValues>(emptyExpenseForm)
   const [countedAmount, setCountedAmount] = useState('')
-  // The result of the last cash count. It disappears when the next day begins.
-  const [lastDayClose, setLastDayClose] = useState<DayClose>()
 
   const openDetails = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
   const openEditForm = useCallback((editedExpense: Expense) => {
@@ -61,12 +54,7 @@ export function ExpensesPage() {
       <PageHeader
         title="expense.title"
         help="expense.page"
-        right={
-          <ExportButtons
-            path={`/api/v1/exports/expenses${period ? (`?${rangeQuery(period)}` as const) : ''}`}
-            name="expenses"
-          />
-        }
+        right={<ExportButtons path="/api/v1/exports/expenses" name="expenses" />}
       />
       <Columns split="narrow-wide">
         <Column isSticky>
@@ -86,7 +74,6 @@ export function ExpensesPage() {
               onClick={() => setSheet({ name: 'dayClose' })}
             />
           </div>
-          {lastDayClose && lastDayClose.date === drawerQuery.data?.date && <DayClosed day={lastDayClose} />}
           {(drawerQuery.data || !drawerQuery.error) && <DrawerToday drawer={drawerQuery.data} />}
         </Column>
         <Column>
@@ -123,8 +110,7 @@ export function ExpensesPage() {
         <DayCloseSheet
           countedAmount={countedAmount}
           onCount={setCountedAmount}
-          onDayClosed={(day) => {
-            setLastDayClose(day)
+          onDayClosed={() => {
             setCountedAmount('')
             closeSheet()
           }}
@@ -141,21 +127,11 @@ interface ExpenseActions {
 }
 
 function ExpenseList(actions: ExpenseActions) {
-  const [, setParams] = useSearchParams()
-  const period = usePeriodFromUrl()
-  const expenses = usePaginatedList(`/api/v1/expenses${period ? (`?${rangeQuery(period)}` as const) : ''}`)
+  const expenses = usePaginatedList('/api/v1/expenses')
   return (
-    <>
-      {period && (
-        <FilterChip
-          text={{ en: formatPeriod(period.from, period.to) }}
-          onRemove={() => setParams({}, { replace: true })}
-        />
-      )}
-      <VirtualRows {...expenses} empty="expense.none" keyOf={({ id }) => id}>
-        {(expense) => <ExpenseRow expense={expense} {...actions} />}
-      </VirtualRows>
-    </>
+    <VirtualRows {...expenses} empty="expense.none" keyOf={({ id }) => id}>
+      {(expense) => <ExpenseRow expense={expense} {...actions} />}
+    </VirtualRows>
   )
 }
 
@@ -198,8 +174,8 @@ function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
   const cashSinceMidnight = drawer?.since_midnight
   return (
     <Figures columns={2}>
-      <Figure label="expense.inToday" help="expense.in" value={drawer && formatMoney(drawer.cash_in)} />
-      <Figure label="expense.outToday" help="expense.out" value={drawer && formatMoney(drawer.cash_out)} />
+      <Figure label="expense.in" help="expense.in" value={drawer && formatMoney(drawer.cash_in)} />
+      <Figure label="expense.out" help="expense.out" value={drawer && formatMoney(drawer.cash_out)} />
       <Figure
         isMain
         label="expense.expected"

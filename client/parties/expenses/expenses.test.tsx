@@ -1,11 +1,6 @@
 import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
-import {
-  DayClose,
-  DayClosePreview,
-  type Expense,
-  type ExpenseCategory,
-} from '../../../contract/money/expenses.ts'
+import { DayClosePreview, type Expense, type ExpenseCategory } from '../../../contract/money/expenses.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
@@ -205,25 +200,15 @@ test('closing the day shows how much cash is missing today, and how much was mis
   await openScreen(<ExpensesPage />, 'salesman')
   await press('Close the day')
   fill('Counted cash', '4000')
-  expect(screen.getAllByText('short').map(({ textContent }) => textContent)).toEqual([
-    'Rs. 500 short',
-    'Rs. 300 short',
-  ])
+  screen.getByText('− Rs. 500')
+  screen.getByText('− Rs. 300')
 })
 
-test('"The day is closed" and the counted cash are cleared when the next day begins', async () => {
-  const aPreview = (date: string) => aRecord(DayClosePreview, { date, expected: 500 })
-  answers['GET /expenses/day-close/preview'] = aPreview('2025-05-03')
-  answers['POST /expenses/day-close'] = aRecord(DayClose, { date: '2025-05-03', counted: 500 })
+test('the count of one day is not filled in for the next day', async () => {
   await openScreen(<ExpensesPage />, 'salesman')
   await press('Close the day')
   fill('Counted cash', '500')
   await press('Close the day')
-  screen.getByText('The day is closed')
-
-  answers['GET /expenses/day-close/preview'] = aPreview('2025-05-04')
   await press('Close the day')
-  // The count of the previous day isn't filled in for the new day.
   expect(field('Counted cash').value).toBe('')
-  expect(screen.queryByText('The day is closed')).toBeNull()
 })

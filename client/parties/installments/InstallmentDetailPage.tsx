@@ -26,7 +26,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { openChatWindow, sendingMessagesText } from '../khata/chat.ts'
+import { type ChatWindow, openChatWindow, sendingMessagesText, showReminder } from '../khata/chat.ts'
 import { CollectInstallmentSheet } from './CollectInstallmentSheet.tsx'
 import { PlanStatus } from './InstallmentsPage.tsx'
 import { PlanPeople, Schedule } from './PlanSections.tsx'
@@ -138,9 +138,9 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
 function ReminderButton({ id }: { id: string }) {
   const entry = useEntry()
   const reminderMutation = useMutation({
-    async mutationFn(chat: ReturnType<typeof openChatWindow>) {
+    async mutationFn(chat: ChatWindow) {
       const message = await postEntry(entry, `/api/v1/installments/${id}/remind`)
-      return { ...message, isOpen: await chat.show(message) }
+      return { ...message, isOpen: await showReminder(chat, message) }
     },
     onError: (_, chat) => chat.close(),
   })

@@ -1,10 +1,8 @@
 import type { PartyJourney } from '../../../contract/reports/parties.ts'
 import { useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
-import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
+import { formatReportMoney, formatWhole } from '../../foundation/format/index.ts'
 import { DotSeparated, Figure, Figures } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-
-const formatAmountOrDash = (rupees?: number) => (rupees === undefined ? '—' : formatMoney(rupees))
 
 export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isPast: boolean }) {
   const { pick } = useUiLanguage()
@@ -12,7 +10,7 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
   const renderBillsNote = (count: number, value?: number) => (
     <DotSeparated>
       {`${formatWhole(count)} ${pick('audit.bills', count)}`}
-      {value !== undefined && <span className="number whitespace-nowrap">{formatMoney(value)}</span>}
+      {value !== undefined && <span className="number whitespace-nowrap">{formatReportMoney(value)}</span>}
     </DotSeparated>
   )
   const renderPaymentTimes = (atCounter: number, paidLater: number) => (
@@ -44,12 +42,12 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
         <>
           <Figure
             label="audit.journey.soldToThem"
-            value={formatAmountOrDash(sold.value)}
+            value={formatReportMoney(sold.value)}
             note={renderBillsNote(sold.bills)}
           />
           <Figure
             label="audit.journey.boughtFromThem"
-            value={formatAmountOrDash(bought.value)}
+            value={formatReportMoney(bought.value)}
             note={renderBillsNote(bought.bills)}
           />
         </>
@@ -57,13 +55,13 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
       <Figure
         label="audit.journey.received"
         help="party.j.received"
-        value={formatMoney(money.received_total)}
+        value={formatReportMoney(money.received_total)}
         note={renderPaymentTimes(money.received_at_counter, money.received_later)}
       />
       <Figure
         label="audit.journey.paid"
         help="party.j.paid"
-        value={formatMoney(money.paid_total)}
+        value={formatReportMoney(money.paid_total)}
         note={
           money.paid_at_counter !== undefined && renderPaymentTimes(money.paid_at_counter, money.paid_later)
         }
@@ -71,13 +69,13 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
       <Figure
         label="audit.journey.profitOnSales"
         help="party.j.profitOnSales"
-        value={formatAmountOrDash(sold.profit)}
+        value={formatReportMoney(sold.profit)}
       />
       {bought.phones > 0 && (
         <Figure
           label="audit.journey.profitOnSourced"
           help="party.j.profitOnSourced"
-          value={formatAmountOrDash(bought.sourced_profit)}
+          value={formatReportMoney(bought.sourced_profit)}
           note={`${formatWhole(bought.sourced_sold)} ${pick('audit.journey.sourcedSold')}`}
         />
       )}
@@ -87,7 +85,7 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
         value={formatWhole(returns.sale.count + returns.purchase.count)}
         note={
           <DotSeparated>
-            <span className="number">{formatMoney(returns.sale.amount + returns.purchase.amount)}</span>
+            <span className="number">{formatReportMoney(returns.sale.amount + returns.purchase.amount)}</span>
             {`${pick('audit.journey.refunded')} ${formatWhole(money.refunded_to_them)}`}
           </DotSeparated>
         }
@@ -95,7 +93,7 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
       <Figure
         label={isPast ? 'audit.journey.balanceAsOf' : 'audit.journey.balance'}
         help="party.j.balance"
-        value={formatMoney(Math.abs(balance))}
+        value={formatReportMoney(Math.abs(balance))}
         note={pick(balance ? balanceNote : 'audit.journey.settled')}
         tone={balance > 0 ? 'khata' : balance < 0 ? 'expense' : undefined}
       />

@@ -21,16 +21,11 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useToday } from '../../foundation/today.ts'
 import { JourneyFigures } from './JourneyFigures.tsx'
 
-interface Props {
-  party: Pick<Party, 'id' | 'name'>
-}
-
 /** Shows owners and managers all dealings with a party, up to today or an earlier day. */
-export function PartyJourneySection(props: Props) {
-  return useIsOwnerOrManager() ? <Journey {...props} /> : null
-}
+export const PartyJourneySection = ({ party }: { party: Party }) =>
+  useIsOwnerOrManager() && <Journey party={party} />
 
-function Journey({ party }: Props) {
+function Journey({ party }: { party: Party }) {
   const { pick, cls } = useUiLanguage()
   const today = useToday()
   const [typedDate, setTypedDate] = useState('')
@@ -40,9 +35,17 @@ function Journey({ party }: Props) {
   const { data, error, refetch } = useShopQuery(`/api/v1/shop-audit/parties/${party.id}/journey${asOf}`)
   const renderDate = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
   return (
-    <Card addsTitleToButtonNames title="audit.journey.title" icon={<Route size={22} />} help="party.journey">
-      <div className="flex items-center justify-between gap-3">
-        <div className="min-w-0 max-w-52 flex-1">
+    <Card
+      addsTitleToButtonNames
+      title="audit.journey.title"
+      icon={<Route size={22} />}
+      help="party.journey"
+      right={
+        <div className="flex flex-wrap items-center gap-3">
+          <ExportButtons
+            path={`/api/v1/exports/parties/${party.id}/journey${asOf}`}
+            name={`journey-${party.id.slice(0, 8)}`}
+          />
           <DateField
             label="audit.asOf"
             help="common.asOf"
@@ -51,11 +54,8 @@ function Journey({ party }: Props) {
             onChange={setTypedDate}
           />
         </div>
-        <ExportButtons
-          path={`/api/v1/exports/parties/${party.id}/journey${asOf}`}
-          name={`journey-${party.name}`}
-        />
-      </div>
+      }
+    >
       {data ? (
         <>
           <div className={`flex items-center gap-1 text-muted ${cls('sm')}`}>

@@ -1,11 +1,7 @@
-import { useMutation } from '@tanstack/react-query'
 import { Printer } from 'lucide-react'
 import { useState } from 'react'
 import type { Party, StatementEntry } from '../../../contract/parties.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { apiGet } from '../../foundation/connection/requests.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { IconAction, PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { ExportButtons, printDocument } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
@@ -22,14 +18,10 @@ import { AmountWithBalance } from '../AmountWithBalance.tsx'
 /** Lists the entries of a khata with the balance after each, newest first. */
 export function KhataHistory({ party }: { party: Party }) {
   const { data, error, refetch } = useShopQuery(`/api/v1/ledger/parties/${party.id}/statement`)
-  const mayCorrect = useIsOwnerOrManager()
-  const loadPaymentMutation = useMutation({
-    mutationFn: async (paymentId: string) => (await apiGet(`/api/v1/payments?id=${paymentId}`))[0],
-  })
-  const [printFailure, setPrintFailure] = useState<unknown>()
+  const [printError, setPrintError] = useState<unknown>()
   const printReceipt = (paymentId: string) => {
-    setPrintFailure(undefined)
-    printDocument(`/api/v1/payments/${paymentId}/receipt?format=thermal`).catch(setPrintFailure)
+    setPrintError(undefined)
+    printDocument(`/api/v1/payments/${paymentId}/receipt?format=thermal`).catch(setPrintError)
   }
   const rows = data && [...data.rows].reverse()
   return (
@@ -41,7 +33,7 @@ export function KhataHistory({ party }: { party: Party }) {
         <ExportButtons path={`/api/v1/exports/parties/${party.id}/statement`} name={`khata-${party.name}`} />
       }
     >
-      <ErrorNote error={printFailure ?? loadPaymentMutation.error} />
+      <ErrorNote error={printError} />
       <VirtualRows
         rows={rows}
         error={error}
@@ -50,15 +42,8 @@ export function KhataHistory({ party }: { party: Party }) {
         // The id of a document can't be the key, because a document can have two entries on a khata.
         keyOf={(_, index) => rows!.length - index}
       >
-        {(entry) => (
-          <HistoryRow
-            entry={entry}
-            onPrint={printReceipt}
-            onEdit={mayCorrect ? loadPaymentMutation.mutate : undefined}
-          />
-        )}
+        {(entry) => <HistoryRow entry={entry} onPrint={printReceipt} />}
       </VirtualRows>
-      <PaymentEditSheet p={loadPaymentMutation.data} onClose={loadPaymentMutation.reset} />
     </Section>
   )
 }
@@ -66,10 +51,9 @@ export function KhataHistory({ party }: { party: Party }) {
 interface RowProps {
   entry: StatementEntry
   onPrint: (paymentId: string) => void
-  onEdit: ((paymentId: string) => void) | undefined
 }
 
-function HistoryRow({ entry, onPrint, onEdit }: RowProps) {
+function HistoryRow({ entry, onPrint }: RowProps) {
   const {
     at,
     memo,
@@ -95,27 +79,15 @@ function HistoryRow({ entry, onPrint, onEdit }: RowProps) {
       }
       sub={<span className="number">{formatDate(at)}</span>}
       right={
-        balance !== undefined && (
-          <AmountWithBalance amount={debit > 0 ? debit : -credit} balance={balance} tone="ink" />
-        )
+        balance !== undefined && <AmountWithBalance amount={debit > 0 ? debit : -credit} balance={balance} />
       }
       actions={
         hasReceipt && (
-          <div className="flex items-center">
-            {onEdit && !reversed && (
-              <IconAction
-                action="edit"
-                label="bill.edit"
-                testid="bill-edit"
-                onClick={() => onEdit(documentId)}
-              />
-            )}
-            <IconButton
-              icon={<Printer size={17} />}
-              label="unit.printReceipt"
-              onClick={() => onPrint(documentId)}
-            />
-          </div>
+          <IconButton
+            icon={<Printer size={17} />}
+            label="unit.printReceipt"
+            onClick={() => onPrint(documentId)}
+          />
         )
       }
     />

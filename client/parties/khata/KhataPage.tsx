@@ -7,7 +7,7 @@ import { useDashboardQuery, usePartiesQuery } from '../../foundation/connection/
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useDebouncedText } from '../../foundation/debouncedText.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatNumber } from '../../foundation/format/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
 import {
   BottomBar,
@@ -25,7 +25,6 @@ import {
 } from '../../foundation/kit/index.ts'
 import { LabelExplanation } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { newPartyFromSearch } from '../newParty.ts'
 import { PartyForm } from '../PartyForm.tsx'
 import { partyFacts } from '../partyFacts.tsx'
 import { PaymentSheet } from '../payments/PaymentSheet.tsx'
@@ -120,10 +119,7 @@ export function KhataPage() {
         <PaymentSheet direction={sheet} onClose={() => setSheet(undefined)} />
       )}
       <BottomSheet open={sheet === 'newPerson'} onClose={() => setSheet(undefined)} title="counter.newPerson">
-        <PartyForm
-          initialValues={newPartyFromSearch(search)}
-          onDone={({ id }) => navigate(`/parties/${id}`)}
-        />
+        <PartyForm onDone={({ id }) => navigate(`/parties/${id}`)} />
       </BottomSheet>
     </>
   )
@@ -164,7 +160,7 @@ const KhataRow = memo(({ party }: { party: Party }) => {
       right={
         balance !== 0 && (
           <span className={`flex shrink-0 flex-col items-end ${tone}`}>
-            <span className="number font-bold">{formatNumber(Math.abs(balance))}</span>
+            <span className="number font-bold">{formatWhole(balance)}</span>
             <span
               className={`max-w-24 @xl/list:max-w-none text-end text-xs text-balance ${ur ? 'urdu leading-[1.7]' : 'leading-tight'}`}
             >

@@ -10,16 +10,21 @@ export function PartyLedgerExport({ party }: { party: Party }) {
   const [to, setTo] = useState('')
   const period = queryString({ date_from: from, date_to: to })
   return (
-    <Card addsTitleToButtonNames title="ledgerRep.title">
+    <Card
+      addsTitleToButtonNames
+      title="ledgerRep.title"
+      right={
+        <ExportButtons
+          path={`/api/v1/exports/parties/${party.id}/ledger${period}`}
+          name={`ledger-${party.name}`}
+        />
+      }
+    >
       <Text text="ledgerRep.hint" size="sm" tone="muted" />
       <div className="grid grid-cols-2 gap-3">
         <DateField label="ledgerRep.from" max={to} value={from} onChange={setFrom} />
         <DateField label="ledgerRep.to" min={from} value={to} onChange={setTo} />
       </div>
-      <ExportButtons
-        path={`/api/v1/exports/parties/${party.id}/ledger${period}`}
-        name={`ledger-${party.name}`}
-      />
     </Card>
   )
 }

@@ -35,9 +35,7 @@ export function ReminderResult({ messages, isAutomatic, isChatOpen, people }: Re
         kind="success"
         text={
           messagesToSend.length
-            ? isChatOpen
-              ? 'notif.reportQueued'
-              : 'remind.openEach'
+            ? 'remind.openEach'
             : sentCount < messages.length
               ? sendingMessagesText(messages.length - sentCount)
               : withValues('remind.sentN', { n: sentCount })

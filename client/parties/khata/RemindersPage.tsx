@@ -8,10 +8,11 @@ import type {
 } from '../../../contract/settings/messages.ts'
 import { postEntry, useEntries } from '../../foundation/connection/entries.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { formatDate, formatNumber } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import {
   Button,
   ChoiceChips,
+  DotSeparated,
   ErrorNote,
   ListRow,
   PageHeader,
@@ -20,7 +21,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fillIn, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { type ChatWindow, openChatWindow } from './chat.ts'
+import { type ChatWindow, openChatWindow, showReminder } from './chat.ts'
 import { ReminderResult, type ReminderResultProps } from './ReminderResult.tsx'
 
 const remindersPath = '/api/v1/notifications/reminders'
@@ -113,7 +114,7 @@ export function RemindersPage() {
 /** If there is only one message, opens its chat. Otherwise the user opens the chats one by one. */
 async function openSingleChat(messages: NotificationMessage[], chat: ChatWindow | undefined) {
   const [message] = messages
-  if (message && messages.length === 1) return (chat ?? openChatWindow()).show(message)
+  if (message && messages.length === 1) return showReminder(chat ?? openChatWindow(), message)
   chat?.close()
   return false
 }
@@ -139,27 +140,23 @@ function DebtorRow({ row, isSending, disabled, onRemind }: RowProps) {
               <bdi>{phone_or_city}</bdi>
             </span>
           )}
-          {due < balance && (
-            <span className="block">
-              {due
-                ? fillIn(pick('remind.dueNow'), { n: formatNumber(due) })
-                : fillIn(pick('remind.dueLater'), { day: formatDate(due_on) })}
-            </span>
+          {!due && (
+            <span className="block">{fillIn(pick('remind.dueLater'), { day: formatDate(due_on) })}</span>
           )}
-          {days_since !== null && (
-            <span className="block">{fillIn(pick('remind.daysSince'), { n: days_since })}</span>
-          )}
-          {last_reminded_at && (
-            <span className="block">
-              {pick('remind.lastSent')}{' '}
-              <span className="number whitespace-nowrap">{formatDate(last_reminded_at)}</span>
-            </span>
-          )}
+          <DotSeparated>
+            {days_since !== null && fillIn(pick('remind.daysSince'), { n: days_since })}
+            {last_reminded_at && (
+              <span>
+                {pick('remind.lastSent')}{' '}
+                <span className="number whitespace-nowrap">{formatDate(last_reminded_at)}</span>
+              </span>
+            )}
+          </DotSeparated>
         </>
       }
       right={
         <>
-          <span className="number font-bold text-receivable">{formatNumber(balance)}</span>
+          <span className="number font-bold text-receivable">{formatWhole(balance)}</span>
           <button
             type="button"
             aria-label={`${pick('remind.send')} ${name}`}

@@ -7,10 +7,7 @@ import { isNativeApp, openInPhoneBrowser } from '../../foundation/native.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 
 export interface ChatWindow {
-  /**
-   * Opens the chat of a message, and marks the message as sent. Returns false if no chat was opened: the caller must then show
-   * the link.
-   */
+  /** Opens the chat of a message. Returns false if no chat was opened: the caller must then show the link. */
   show(message: NotificationMessage): Promise<boolean>
   close(): void
 }
@@ -26,12 +23,21 @@ export function openChatWindow(): ChatWindow {
     async show(message) {
       const link = findChatLink(message)
       const isOpen = link !== null && (isNativeApp() ? await openOutsideApp(link) : openInPopup(link, popup))
-      if (isOpen) await markMessageSent(message.id)
-      else popup?.close()
+      if (!isOpen) popup?.close()
       return isOpen
     },
     close: () => popup?.close(),
   }
+}
+
+/**
+ * Opens the chat of a reminder, and marks the reminder as sent. Otherwise the party would be reminded again the next day. Returns
+ * false if no chat was opened.
+ */
+export async function showReminder(chat: ChatWindow, message: NotificationMessage): Promise<boolean> {
+  const isOpen = await chat.show(message)
+  if (isOpen) await markMessageSent(message.id)
+  return isOpen
 }
 
 /**

@@ -1,6 +1,6 @@
 import type { LendingEntry } from '../../../contract/money/payments.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { formatDate, formatNumber } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
 import { DotSeparated, HelpButton, InlineButton, Text } from '../../foundation/kit/index.ts'
 import { GlossText } from '../../foundation/text/gloss.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
@@ -92,7 +92,8 @@ export function LendingAmount({ entry: { direction, amount, status } }: { entry:
   const tone = direction === 'out' ? 'text-payable' : 'text-emerald-deep'
   return (
     <span className={`number shrink-0 font-bold ${status === 'voided' ? 'text-muted line-through' : tone}`}>
-      {direction === 'out' ? formatNumber(-amount) : `+ ${formatNumber(amount)}`}
+      {direction === 'out' ? '-' : '+'}
+      {formatWhole(amount)}
     </span>
   )
 }

@@ -5,35 +5,36 @@ import type { Party } from '../../../contract/parties.ts'
 import type { NotificationMessage } from '../../../contract/settings/messages.ts'
 import { postEntry, useEntry } from '../../foundation/connection/entries.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { Alert, Button, HelpButton } from '../../foundation/kit/index.ts'
+import { Button, HelpButton } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { markMessageSent, openChatWindow, sendingMessagesText } from '../khata/chat.ts'
+import { markMessageSent, openChatWindow, sendingMessagesText, showReminder } from '../khata/chat.ts'
 
 interface Props {
   party: Party
   taskMutation: UseMutationResult<unknown, Error, () => Promise<unknown>>
+  /** Tells what has become of the reminder. */
+  onNotice: (notice: TextValue | undefined) => void
 }
 
 /**
  * Reminds the party by WhatsApp of the money that he borrowed. If the browser has blocked the chat window, a link to the chat is
  * shown.
  */
-export function LendingReminder({ party, taskMutation }: Props) {
+export function LendingReminder({ party, taskMutation, onNotice }: Props) {
   const { pick, cls } = useUiLanguage()
   const entry = useEntry()
   const { data: messageService } = useShopQuery('/api/v1/notifications/provider')
   const [unsentMessage, setUnsentMessage] = useState<NotificationMessage>()
-  const [notice, setNotice] = useState<TextValue>()
 
   const remind = () => {
     const chat = messageService?.whatsapp_api ? undefined : openChatWindow()
     taskMutation.mutate(async () => {
       try {
         const message = await postEntry(entry, `/api/v1/payments/lending/${party.id}/remind`)
-        const isChatOpen = (await chat?.show(message)) ?? false
+        const isChatOpen = chat !== undefined && (await showReminder(chat, message))
         setUnsentMessage(isChatOpen || message.status === 'sent' ? undefined : message)
-        setNotice(reminderNoticeText(message, isChatOpen))
+        onNotice(reminderNoticeText(message, isChatOpen))
       } catch (failure) {
         chat?.close()
         throw failure
@@ -44,7 +45,7 @@ export function LendingReminder({ party, taskMutation }: Props) {
     taskMutation.mutate(async () => {
       await markMessageSent(id)
       setUnsentMessage(undefined)
-      setNotice('lending.reminderOpened')
+      onNotice('lending.reminderOpened')
     })
 
   if (unsentMessage?.link) {
@@ -62,20 +63,17 @@ export function LendingReminder({ party, taskMutation }: Props) {
     )
   }
   return (
-    <div className="space-y-2">
-      <div className="flex items-center gap-1.5">
-        <Button
-          type="button"
-          variant="secondary"
-          full
-          text="lending.remind"
-          icon={<MessageCircle size={20} />}
-          loading={taskMutation.isPending}
-          onClick={remind}
-        />
-        <HelpButton term="lending.remind" />
-      </div>
-      {notice && <Alert kind="success" text={notice} />}
+    <div className="flex items-center gap-1.5">
+      <Button
+        type="button"
+        variant="secondary"
+        full
+        text="lending.remind"
+        icon={<MessageCircle size={20} />}
+        loading={taskMutation.isPending}
+        onClick={remind}
+      />
+      <HelpButton term="lending.remind" />
     </div>
   )
 }

@@ -5,7 +5,7 @@ import type { LendingDue, LendingSummary } from '../../../contract/money/payment
 import type { Party } from '../../../contract/parties.ts'
 import { postEntry, useEntries } from '../../foundation/connection/entries.ts'
 import { useShopQuery, waitForRefresh } from '../../foundation/connection/queries.ts'
-import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
+import { formatDate, formatSigned, formatWhole, withCurrency } from '../../foundation/format/index.ts'
 import {
   Alert,
   Button,
@@ -66,7 +66,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       // If the amounts have changed since the last attempt, this is a new entry.
       const entry = getEntry('settle', JSON.stringify(settleableAmounts))
       const { total } = await postEntry(entry, `/api/v1/payments/settle/${party.id}`, {})
-      setNotice(withValues('lending.settled', { amount: formatMoney(total) }))
+      setNotice(withValues('lending.settled', { amount: withCurrency(formatWhole(total)) }))
     })
   const canSettle = listSettleableSides(settleableAmounts).length > 0
   const hint = lendingBalance > 0 ? 'lending.theyOwe' : lendingBalance < 0 ? 'lending.weOwe' : 'lending.clear'
@@ -81,12 +81,14 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
         <span
           className={`number shrink-0 text-lg font-extrabold wide:text-xl ${balanceTone(lendingBalance)}`}
         >
-          {lendingBalance === 0 ? '0' : formatMoney(Math.abs(lendingBalance))}
+          {lendingBalance === 0 ? '0' : withCurrency(formatWhole(lendingBalance))}
         </span>
       }
     >
       {due && <DueLine due={due} />}
-      {lendingBalance > 0 && party.phone && <LendingReminder party={party} taskMutation={taskMutation} />}
+      {lendingBalance > 0 && party.phone && (
+        <LendingReminder party={party} taskMutation={taskMutation} onNotice={setNotice} />
+      )}
       <div className="space-y-1">
         <Text text="lending.hint" size="sm" tone="muted" />
         <LabelExplanation k="say.lending" englishOnly className="text-muted" />
@@ -94,7 +96,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       {(entries.length > 0 || balanceFromBills !== 0) && (
         <LendingTotals lent={lent} borrowed={borrowed} bills={balanceFromBills} />
       )}
-      <div className="grid gap-2.5">
+      <div className="grid gap-2.5 wide:grid-cols-2">
         <ActionTile
           tone="out"
           icon={<HandCoins size={24} />}
@@ -182,7 +184,7 @@ function LendingTotals({
             <HelpButton term={text} size="sm" />
           </dt>
           <dd className={`font-bold ${tone}`}>
-            <span className="number">{formatNumber(amount)}</span>
+            <span className="number">{formatSigned(amount)}</span>
           </dd>
         </div>
       ))}
@@ -208,7 +210,9 @@ function SettleNotice({ settle: settleableAmounts, isBusy, onSettle }: SettleNot
       <LabelExplanation k="say.settle" englishOnly className="text-muted" />
       {listSettleableSides(settleableAmounts).map((side) => (
         <p key={side} className="text-ink">
-          {fillIn(pick(settleTexts[side]), { amount: formatMoney(settleableAmounts[side].amount) })}
+          {fillIn(pick(settleTexts[side]), {
+            amount: withCurrency(formatWhole(settleableAmounts[side].amount)),
+          })}
         </p>
       ))}
       <Button

@@ -20,11 +20,11 @@ export function CataloguePicker({ category, draft: { brand, model, search }, cha
       {brandsQuery.data && (
         <ChoiceChips
           label="stock.brand"
-          options={(brand ? [brand] : brandsQuery.data).map(toOption)}
+          options={brandsQuery.data.map(toOption)}
           value={brand?.id}
           onChange={(id) =>
             changeDraft({
-              brand: brand ? undefined : brandsQuery.data.find((row) => row.id === id),
+              brand: brandsQuery.data.find((row) => row.id === id),
               model: undefined,
               search: '',
             })

@@ -1,6 +1,6 @@
 import { Headphones, Laptop, type LucideIcon, Package, Smartphone, Tablet, Trash2, Watch } from 'lucide-react'
 import { useTradeLines } from '../../foundation/connection/session.ts'
-import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
+import { formatNumber, formatWhole, withCurrency } from '../../foundation/format/index.ts'
 import {
   AmountField,
   Button,
@@ -29,12 +29,12 @@ import {
   sumGoodsLines,
 } from './oldGoods.ts'
 
-const tilesByKind: Record<GoodsKind, { text: TextKey; icon: LucideIcon; example?: TextKey }> = {
-  phone: { text: 'devcat.phone', icon: Smartphone, example: 'old.itemPh' },
+const tilesByKind: Record<GoodsKind, { text: TextKey; icon: LucideIcon }> = {
+  phone: { text: 'devcat.phone', icon: Smartphone },
   tablet: { text: 'devcat.tablet', icon: Tablet },
   watch: { text: 'devcat.watch', icon: Watch },
   laptop: { text: 'devcat.laptop', icon: Laptop },
-  accessory: { text: 'old.type.accessory', icon: Headphones, example: 'old.accPh' },
+  accessory: { text: 'old.type.accessory', icon: Headphones },
   other: { text: 'old.type.other', icon: Package },
 }
 
@@ -118,7 +118,7 @@ function GoodsLines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (index:
       ))}
       <div className="flex items-center justify-between gap-3 px-4 py-2.5">
         <Text text="old.total" tone="muted" />
-        <span className="number font-bold">{formatMoney(sumGoodsLines(lines))}</span>
+        <span className="number font-bold">{withCurrency(formatWhole(sumGoodsLines(lines)))}</span>
       </div>
     </CardList>
   )
@@ -126,7 +126,7 @@ function GoodsLines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (index:
 
 const LineSum = ({ line }: { line: GoodsLine }) => (
   <span className="number whitespace-nowrap">
-    {formatNumber(line.qty)} × {formatNumber(line.rate)} = {formatMoney(sumGoodsLines([line]))}
+    {formatWhole(line.qty)} × {formatNumber(line.rate)} = {withCurrency(formatWhole(sumGoodsLines([line])))}
   </span>
 )
 
@@ -164,7 +164,7 @@ interface LineFormProps {
 
 function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
   const { pick, cls } = useUiLanguage()
-  const { text, icon: Icon, example } = tilesByKind[kind]
+  const { text, icon: Icon } = tilesByKind[kind]
   const changeDraft = (changes: Partial<GoodsDraft>) => onChange({ ...draft, ...changes })
   const name = goodsName(draft)
   const line = parseGoodsLine(draft)
@@ -184,7 +184,7 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
             autoFocus
             autoComplete="off"
             maxLength={120}
-            placeholder={example && pick(example)}
+            placeholder={pick(kind === 'accessory' ? 'old.accPh' : 'old.itemPh')}
             value={draft.typedName ?? ''}
             onChange={(typedName) => changeDraft({ typedName })}
           />

@@ -2,7 +2,7 @@ import { type ComponentProps, useRef, useState } from 'react'
 import { sumRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatMoney, localDate } from '../../foundation/format/index.ts'
+import { formatWhole, localDate, withCurrency } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomSheet,
@@ -24,8 +24,7 @@ import type { TextKey } from '../../texts/index.ts'
 import { OldGoodsStep } from './OldGoodsStep.tsx'
 import { emptyGoodsDraft, type GoodsDraft, type GoodsLine, sumGoodsLines } from './oldGoods.ts'
 
-const goodsSteps: TextKey[] = ['old.step1', 'old.step2', 'old.step3', 'old.step4']
-const amountSteps: TextKey[] = ['old.step1', 'old.step2', 'old.amount', 'common.save']
+const steps: TextKey[] = ['old.step1', 'old.step2', 'old.step3', 'old.step4']
 
 interface Props {
   party: Party
@@ -76,7 +75,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
         <p ref={topRef} className={`text-lg font-bold ${ur ? 'urdu' : ''}`}>
           <bdi>{pick(nameOf(party))}</bdi>
         </p>
-        <StepsBar steps={hasGoods === false ? amountSteps : goodsSteps} current={step} onStep={goToStep} />
+        <StepsBar steps={steps} current={step} onStep={goToStep} />
         {step === 0 && (
           <Choices
             question="old.q1"
@@ -262,6 +261,6 @@ const SumRow = ({ text, amount, tone = '' }: SumProps) => (
     <dt>
       <Text text={text} tone="muted" />
     </dt>
-    <dd className={`number text-lg font-bold ${tone}`}>{formatMoney(amount)}</dd>
+    <dd className={`number text-lg font-bold ${tone}`}>{withCurrency(formatWhole(amount))}</dd>
   </div>
 )

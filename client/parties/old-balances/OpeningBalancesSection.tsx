@@ -1,23 +1,27 @@
-import { History, Plus, Trash2 } from 'lucide-react'
+import { History, Plus } from 'lucide-react'
 import { useState } from 'react'
 import type { OpeningBalanceEntry, Party } from '../../../contract/parties.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
   Alert,
   Badge,
+  BottomSheet,
   Button,
   Card,
   CardList,
   DotSeparated,
-  IconButton,
+  Form,
+  InlineButton,
   ListRow,
   LoadState,
   MoneyAmount,
+  SaveButton,
   Text,
+  TextField,
+  useReason,
 } from '../../foundation/kit/index.ts'
 import { LabelExplanation } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -35,10 +39,6 @@ function OldBalances({ party }: { party: Party }) {
   const [isAdding, setAdding] = useState(false)
   const [isSaved, setSaved] = useState(false)
   const [entryToUndo, setEntryToUndo] = useState<OpeningBalanceEntry>()
-  const undoMutation = useShopMutation(
-    'POST',
-    () => `/api/v1/ledger/opening-balances/${entryToUndo!.group_id}/undo`,
-  )
   return (
     <Card title="old.title" help="old.page" icon={<History size={24} />} tone="khata">
       <div className="space-y-1">
@@ -70,16 +70,23 @@ function OldBalances({ party }: { party: Party }) {
       {isAdding && (
         <OpeningBalanceWizard party={party} onClose={() => setAdding(false)} onSaved={() => setSaved(true)} />
       )}
-      <ConfirmDelete
-        open={entryToUndo !== undefined}
-        onClose={() => setEntryToUndo(undefined)}
-        title="old.undo"
-        name={entryToUndo && <MoneyAmount value={entryToUndo.amount} tone="ink" size="lg" />}
-        hint="old.undoHint"
-        reason
-        onConfirm={(reason) => undoMutation.mutateAsync({ reason })}
-      />
+      {entryToUndo && <UndoSheet entry={entryToUndo} onClose={() => setEntryToUndo(undefined)} />}
     </Card>
+  )
+}
+
+/** Takes an old balance off the khata. The user gives a reason. */
+function UndoSheet({ entry, onClose }: { entry: OpeningBalanceEntry; onClose: () => void }) {
+  const { reason, isMissing: isReasonMissing, field: reasonField } = useReason()
+  const undoMutation = useShopMutation('POST', () => `/api/v1/ledger/opening-balances/${entry.group_id}/undo`)
+  return (
+    <BottomSheet open onClose={onClose} title="old.undo">
+      <Form onSubmit={() => undoMutation.mutate({ reason }, { onSuccess: onClose })}>
+        <Text text="old.undoHint" tone="muted" />
+        <TextField {...reasonField} autoFocus />
+        <SaveButton mutation={undoMutation} variant="danger" text="old.undo" disabled={isReasonMissing} />
+      </Form>
+    </BottomSheet>
   )
 }
 
@@ -89,19 +96,33 @@ function OldBalanceRow({ entry, onUndo }: { entry: OpeningBalanceEntry; onUndo: 
   return (
     <ListRow
       wrap
-      voided={deleted}
-      title={pick(party_owes ? 'party.partyOwes' : 'party.iOwe')}
+      title={
+        <span className={deleted ? 'text-muted' : ''}>
+          {pick(party_owes ? 'party.partyOwes' : 'party.iOwe')}
+        </span>
+      }
       sub={
         <DotSeparated>
-          {memo}
+          {memo && <span className={deleted ? 'line-through' : ''}>{memo}</span>}
           <span className="number whitespace-nowrap">{formatDate(at)}</span>
           {deleted && <Badge text="del.deleted" />}
         </DotSeparated>
       }
-      right={party_owes ? <MoneyAmount value={amount} tone="ink" /> : <MoneyAmount value={-amount} />}
+      right={
+        party_owes || deleted ? (
+          <MoneyAmount value={amount} tone={deleted ? 'muted' : 'ink'} />
+        ) : (
+          <MoneyAmount value={-amount} />
+        )
+      }
       actions={
         !deleted && (
-          <IconButton icon={<Trash2 size={17} />} label="old.undo" tone="text-payable" onClick={onUndo} />
+          <InlineButton
+            text="crud.delete"
+            aria-label={pick('old.undo')}
+            tone="text-payable"
+            onClick={onUndo}
+          />
         )
       }
     />

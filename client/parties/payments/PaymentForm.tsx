@@ -3,7 +3,7 @@ import type { Day } from '../../../contract/days.ts'
 import type { Direction, PaymentResult } from '../../../contract/money/payments.ts'
 import { roundDownRupees, roundUpRupees, subtractRupees, sumRupees } from '../../../contract/money.ts'
 import type { Party } from '../../../contract/parties.ts'
-import { isQueued, useOutbox } from '../../foundation/connection/outbox.ts'
+import { isQueued } from '../../foundation/connection/outbox.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -26,7 +26,7 @@ import {
 import { LabelExplanation } from '../../foundation/text/gloss.tsx'
 import { withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { PartyNameWithDetails, partyFacts } from '../partyFacts.tsx'
+import { partyFacts } from '../partyFacts.tsx'
 import { BillsToPay } from './BillsToPay.tsx'
 import { allocateToBills, type BillToPay, mergeBillsToPay } from './billTargets.ts'
 import { CoveredAmountNotice } from './CoveredAmountNotice.tsx'
@@ -102,18 +102,9 @@ export function PaymentForm({
     },
   })
 
-  const isInOutbox = useOutbox(({ queue }) => queue.some(({ id }) => id === saveMutation.data?.id))
-  if (isQueued(saveMutation.data))
-    return (
-      <DonePanel
-        tone={isInOutbox ? 'gold' : 'ok'}
-        title={isInOutbox ? 'offline.queued' : 'settings.saved'}
-        figure={formatMoney(amount)}
-        note={<PartyNameWithDetails party={party} />}
-      />
-    )
+  if (isQueued(saveMutation.data)) return <DonePanel tone="gold" title="offline.queued" />
   if (saveMutation.data)
-    return <PaymentSaved party={party} payment={saveMutation.data} isLending={isLending} onDone={onDone} />
+    return <PaymentSaved payment={saveMutation.data} isLending={isLending} onDone={onDone} />
 
   const changeDraft = (newDraft: PaymentDraft) => {
     setPaymentDraft(newDraft)

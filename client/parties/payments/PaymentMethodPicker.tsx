@@ -47,7 +47,7 @@ export function PaymentMethodPicker({
   return (
     <div className="space-y-3">
       <ChoiceCards
-        columns={offeredMethods.length === 4 ? 4 : 3}
+        columns={3}
         options={offeredMethods.map(({ method, icon: Icon, ...tile }) => ({
           ...tile,
           value: method,
@@ -88,12 +88,7 @@ const DetailsCard = ({ children }: { children: ReactNode }) => (
 
 const OnlineDetails = ({ draft, changeDraft }: DetailsProps) => (
   <DetailsCard>
-    <BankChooser
-      label="paym.whichBank"
-      help="pay.bank"
-      bank={draft.bank}
-      onChoose={(bank) => changeDraft({ bank })}
-    />
+    <BankChooser label="paym.whichBank" bank={draft.bank} onChoose={(bank) => changeDraft({ bank })} />
     <TextField
       dir="ltr"
       label="paym.tid"
@@ -109,13 +104,8 @@ const OnlineDetails = ({ draft, changeDraft }: DetailsProps) => (
 
 const ChequeDetails = ({ draft, changeDraft }: DetailsProps) => (
   <DetailsCard>
-    <BankChooser
-      label="paym.chequeBank"
-      help="pay.chequeBank"
-      bank={draft.bank}
-      onChoose={(bank) => changeDraft({ bank })}
-    />
-    <div className="grid grid-cols-2 items-end gap-2">
+    <BankChooser label="paym.chequeBank" bank={draft.bank} onChoose={(bank) => changeDraft({ bank })} />
+    <div className="grid grid-cols-2 items-start gap-2">
       <TextField
         dir="ltr"
         label="paym.chequeNo"
@@ -138,15 +128,20 @@ const ChequeDetails = ({ draft, changeDraft }: DetailsProps) => (
 
 interface BankProps {
   label: TextKey
-  help?: HelpTerm
   bank: string
   onChoose: (bank: string) => void
 }
 
-function BankChooser({ label, help, bank, onChoose }: BankProps) {
+function BankChooser({ label, bank, onChoose }: BankProps) {
   return (
     <>
-      <ChoiceChips label={label} help={help} options={quickBankOptions} value={bank} onChange={onChoose} />
+      <ChoiceChips
+        label={label}
+        help="pay.bank"
+        options={quickBankOptions}
+        value={bank}
+        onChange={onChoose}
+      />
       <LabelledSelect
         label="paym.otherBank"
         options={otherBankOptions}
@@ -177,11 +172,7 @@ const currencyOptions = remittanceCurrencies.map(({ code, country }) => ({
 
 function RemittanceDetails({ draft, changeDraft }: DetailsProps) {
   const { currency } = draft
-  const rateLabel: TextValue = {
-    en: `1 ${currency} = ${currencySymbol()}`,
-    // Isolate the amount. Otherwise Urdu text would show the 1 behind the currency code.
-    ur: `\u20661 ${currency}\u2069 = ${currencySymbol()}`,
-  }
+  const rateTexts = withValues('paym.rate', { code: currency })
   return (
     <DetailsCard>
       <ChoiceChips
@@ -199,7 +190,7 @@ function RemittanceDetails({ draft, changeDraft }: DetailsProps) {
           onChange={(foreign) => changeDraft({ foreign })}
         />
         <NumberField
-          label={rateLabel}
+          label={{ en: `${rateTexts.en} ${currencySymbol()}`, ur: rateTexts.ur }}
           help="pay.rate"
           decimals={4}
           value={draft.rate}

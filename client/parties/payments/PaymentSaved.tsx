@@ -2,10 +2,8 @@ import { useMutation } from '@tanstack/react-query'
 import { Printer } from 'lucide-react'
 import { useState } from 'react'
 import type { PaymentResult } from '../../../contract/money/payments.ts'
-import type { Party } from '../../../contract/parties.ts'
 import { waitForRefresh } from '../../foundation/connection/queries.ts'
 import { printDocument } from '../../foundation/documents/index.ts'
-import { formatMoney } from '../../foundation/format/index.ts'
 import {
   Button,
   DonePanel,
@@ -16,17 +14,15 @@ import {
   MoneyAmount,
   PartyBalance,
 } from '../../foundation/kit/index.ts'
-import { PartyNameWithDetails } from '../partyFacts.tsx'
 
 interface Props {
-  party: Party
   payment: PaymentResult
   isLending: boolean
   onDone: (payment: PaymentResult) => void
 }
 
 /** Shows a saved payment: the bills that it paid, the rest that stays as an advance, and the new balance. */
-export function PaymentSaved({ party, payment, isLending, onDone }: Props) {
+export function PaymentSaved({ payment, isLending, onDone }: Props) {
   const [printError, setPrintError] = useState<unknown>()
   // Close the receipt only when the page behind it shows the new balance. If the user saw the old balance, he might enter the
   // payment again.
@@ -36,17 +32,9 @@ export function PaymentSaved({ party, payment, isLending, onDone }: Props) {
     printDocument(`/api/v1/payments/${payment.id}/receipt?format=thermal`).catch(setPrintError)
   }
   return (
-    <DonePanel
-      title="pay.saved"
-      figure={formatMoney(payment.amount)}
-      note={
-        <>
-          <PartyNameWithDetails party={party} />
-          <span className="number">{payment.no}</span>
-        </>
-      }
-    >
+    <DonePanel title="pay.saved">
       <div className="card divide-y divide-line px-4 py-1">
+        <KeyValueRow k={{ en: payment.no }} v={<MoneyAmount value={payment.amount} tone="ink" size="lg" />} />
         {payment.allocations.length > 0 && (
           <div className="pt-2">
             <FieldLabel label="pay.allocated" help={<HelpButton term="payment.allocated" size="sm" />} />
@@ -59,7 +47,7 @@ export function PaymentSaved({ party, payment, isLending, onDone }: Props) {
             ))}
           </div>
         )}
-        {payment.unallocated >= 1 && !isLending && (
+        {payment.unallocated > 0 && !isLending && (
           <KeyValueRow
             k="pay.unallocated"
             help="payment.advance"

@@ -5,30 +5,26 @@ import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
-import { formatDate, formatPeriod } from '../../foundation/format/index.ts'
+import { formatDate } from '../../foundation/format/index.ts'
 import {
   Badge,
-  DirectedAmount,
   DotSeparated,
   FilterChip,
   ListRow,
+  MoneyAmount,
   PageHeader,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
-import { usePeriodFromUrl } from '../../foundation/periodFromUrl.ts'
 import { buildTextKey } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** Lists all payments that were entered apart from a bill, including len-den. */
 export function PaymentsPage() {
-  // Reports link to this page with their own period in the URL.
   const [params, setParams] = useSearchParams()
-  const period = usePeriodFromUrl()
   // If a link leads to a single payment: its id.
   const id = params.get('id')
-  const periodParams = id ? {} : { date_from: period?.from, date_to: period?.to }
-  const payments = usePaginatedList(`/api/v1/payments${queryString({ id, ...periodParams })}`)
-  const filterText = id ? payments.rows?.[0]?.no : period && formatPeriod(period.from, period.to)
+  const payments = usePaginatedList(`/api/v1/payments${queryString({ id })}`)
+  const filterText = id && payments.rows?.[0]?.no
   const [editedPayment, setEditedPayment] = useState<Payment>()
   return (
     <>
@@ -69,23 +65,21 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
     <ListRow
       wrap
       voided={status === 'voided'}
-      title={party_name}
+      title={
+        <DotSeparated>
+          {party_name}
+          {party_phone_or_city && <bdi className="font-normal text-muted">{party_phone_or_city}</bdi>}
+        </DotSeparated>
+      }
       sub={
         <DotSeparated>
-          {party_phone_or_city && <bdi>{party_phone_or_city}</bdi>}
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(date)}</span>
           <span className="whitespace-nowrap">{pick(buildTextKey('pay.', method))}</span>
           {status === 'voided' && <Badge text="sale.status.void" />}
         </DotSeparated>
       }
-      right={
-        direction === 'in' ? (
-          <DirectedAmount value={amount} caption="wa.kind.received" />
-        ) : (
-          <DirectedAmount value={-amount} caption="wa.kind.paid" />
-        )
-      }
+      right={<MoneyAmount value={direction === 'in' ? amount : -amount} />}
       onClick={() => navigate(partyPath)}
       actions={
         status !== 'voided' && (

@@ -32,7 +32,6 @@ beforeEach(() => {
 test('in the payment list, len-den has its own edit form and delete warning, and deleted entries have no buttons', async () => {
   await openScreen(<PaymentsPage />)
   expect(screen.getByText('Deleted')).toBeTruthy()
-  expect(screen.getAllByText('Paid')).toHaveLength(2)
   await tap(screen.getByTestId('bill-edit'))
   expect(screen.getByLabelText('Return date (optional)')).toBeTruthy()
   await tap(screen.getByRole('button', { name: 'Close' }))

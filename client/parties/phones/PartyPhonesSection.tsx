@@ -10,7 +10,7 @@ import { queryString } from '../../foundation/connection/queries.ts'
 import { useFreshParty } from '../../foundation/connection/reads.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
-import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
+import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
   Figure,
@@ -100,34 +100,23 @@ function PaySheet({ party, phoneFilter, onClose }: PayProps) {
 }
 
 function PhoneFigures({ bought_from: bought, sold_to: sold }: ReturnType<typeof phoneTotals>) {
-  const { pick } = useUiLanguage()
   const canSeeCosts = useIsOwnerOrManager()
   const countText = (count: number, agreedAmount: number | false) =>
     count && agreedAmount !== false
       ? `${formatWhole(count)} · ${formatWhole(agreedAmount)}`
       : formatWhole(count)
-  const returnedText = (returnedCount: number) =>
-    returnedCount > 0 && `${pick('counter.returned')} ${formatWhole(returnedCount)}`
   return (
     <Figures columns={4}>
-      <Figure
-        label="unit.totBought"
-        value={countText(bought.count, canSeeCosts && bought.agreed)}
-        note={returnedText(bought.returned)}
-      />
-      <Figure
-        label="unit.totSold"
-        value={countText(sold.count, sold.agreed)}
-        note={returnedText(sold.returned)}
-      />
+      <Figure label="unit.totBought" value={countText(bought.count, canSeeCosts && bought.agreed)} />
+      <Figure label="unit.totSold" value={countText(sold.count, sold.agreed)} />
       <Figure
         label="unit.stillToPay"
-        value={canSeeCosts ? formatMoney(bought.unpaid) : '—'}
+        value={canSeeCosts ? withCurrency(formatWhole(bought.unpaid)) : '—'}
         tone={canSeeCosts && bought.unpaid > 0 ? 'expense' : undefined}
       />
       <Figure
         label="unit.stillToGet"
-        value={formatMoney(sold.unpaid)}
+        value={withCurrency(formatWhole(sold.unpaid))}
         tone={sold.unpaid > 0 ? 'khata' : undefined}
       />
     </Figures>

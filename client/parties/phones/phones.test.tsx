@@ -1,5 +1,5 @@
 import { act, fireEvent, screen } from '@testing-library/react'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { PartyJourney, PartyModel, PartyUnitDue, PartyUnitRow } from '../../../contract/reports/parties.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
@@ -12,7 +12,7 @@ const oppo = { brand_id: 'oppo', brand_name: 'Oppo' }
 const a57 = { ...oppo, model_id: 'a57', model_name: 'A57' }
 const f19 = { ...oppo, model_id: 'f19', model_name: 'F19' }
 const models = [
-  aRecord(PartyModel, { ...a57, role: 'sold_to', count: 4, returned: 1, open: 15_000 }),
+  aRecord(PartyModel, { ...a57, role: 'sold_to', count: 4, open: 15_000 }),
   aRecord(PartyModel, { ...f19, role: 'bought_from', count: 1, agreed: undefined, open: undefined }),
 ]
 const sold = aRecord(PartyUnitRow, { ...a57, id: 'a', role: 'sold_to', label: 'Oppo A57', remaining: 5_000 })
@@ -143,17 +143,4 @@ test('a return in the list of all dealings opens the sale of the returned goods'
   await tap(screen.getByRole('button', { name: /^Every dealing.*1/ }))
   await tap(screen.getByRole('button', { name: /SR-1/ }))
   screen.getByText('/sales/bill')
-})
-
-test('the downloaded list of all dealings is named after the party', async () => {
-  const saved = vi.fn<(name: string) => void>()
-  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
-    saved(this.download)
-  })
-  URL.createObjectURL = () => 'blob:file'
-  mockServer({})
-  await openScreen(<PartyJourneySection party={aParty({ name: 'Ali' })} />, 'owner')
-  await tap(screen.getByRole('button', { name: /^Download/ }))
-  await tap(screen.getByText('Excel'))
-  await vi.waitFor(() => expect(saved).toHaveBeenCalledWith('journey-Ali.xlsx'))
 })

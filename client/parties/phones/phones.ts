@@ -37,7 +37,6 @@ export function phoneTotals(models: PartyModel[]) {
     const modelsOfRole = models.filter((model) => model.role === role)
     return {
       count: sumOf(modelsOfRole, ({ count }) => count),
-      returned: sumOf(modelsOfRole, ({ returned }) => returned),
       agreed: sumRupees(modelsOfRole.map(({ agreed = 0 }) => agreed)),
       unpaid: sumRupees(modelsOfRole.map(({ open = 0 }) => open)),
     }

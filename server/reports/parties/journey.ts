@@ -123,9 +123,9 @@ function listPartyDocuments(tx: Transaction, shop: string, party: string, day: D
   const isOfPartySql = sql`shop_id = ${shop} and party_id = ${party} and day <= ${day} and voided_at is null`
   const phoneLabelsSql = (kind: string, billId: string, condition = '') =>
     rawSql(`array(
-      select case when count(*) > 1 then count(*) || ' × ' else '' end || label from ${kind}_line line
+      select label from ${kind}_line line
       where line.shop_id = document.shop_id and line.${kind}_id = ${billId} and device_id is not null ${condition}
-      group by label order by min(position)
+      order by position
     )`)
   const billsSql = (kind: BillKind) => sql`
     select ${kind}::text as kind, id, null::uuid as ref_id, no, day as date, at, ${phoneLabelsSql(kind, 'document.id')} as labels,

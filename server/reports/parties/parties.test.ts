@@ -221,11 +221,9 @@ test("a party's khata is split by phones, and a salesman sees no buying prices t
   expect((await rows(owner)).filter((row) => row.returned_at)).toMatchObject([
     { role: 'sold_to', remaining: 0 },
   ])
-  expect(
-    models.map(({ role, count, returned, agreed, open }) => [role, count, returned, agreed, open]).sort(),
-  ).toEqual([
-    ['bought_from', 1, 0, 31_111, 25_000],
-    ['sold_to', 2, 1, 100_000, 10_000],
+  expect(models.map(({ role, count, agreed, open }) => [role, count, agreed, open]).sort()).toEqual([
+    ['bought_from', 1, 31_111, 25_000],
+    ['sold_to', 2, 100_000, 10_000],
   ])
 
   const salesman = await hire('salesman')

@@ -264,10 +264,10 @@ function listModels(tx: Transaction, shop: string, party: string) {
     where bill.shop_id = ${shop} and party_id = ${party} and voided_at is null`
   return tx.list<Omit<PartyModel, 'open'>>(sql`
     with model_of as materialized (
-      select role, model_id, sum(count)::int as count, sum(returned)::int as returned, sum(agreed_paisa) as paisa
+      select role, model_id, sum(count)::int as count, sum(agreed_paisa) as paisa
       from (${lotsSql('bought_from')} union all ${lotsSql('sold_to')}) lot group by role, model_id
     )
-    select role, brand_id, brand.name as brand_name, model_id, model.name as model_name, count, returned, rupees(paisa) as agreed
+    select role, brand_id, brand.name as brand_name, model_id, model.name as model_name, count, rupees(paisa) as agreed
     from model_of join model on model.id = model_id join brand on brand.id = brand_id`)
 }
 

@@ -100,9 +100,9 @@ async function checkPartyUnits(owner: TestUser, partyId: string) {
     rows.push(...nextRows)
     nextQueries = nextRows.length === pageSize ? [`?before=${nextRows.at(-1)!.id}`] : []
   }
-  const modelCounts = models.map(({ role, model_id, count, returned, agreed, open }) => {
+  const modelCounts = models.map(({ role, model_id, count, agreed, open }) => {
     const modelRows = rows.filter((row) => row.role === role && row.model_id === model_id)
-    expect([count, returned]).toEqual([modelRows.length, modelRows.filter((row) => row.returned_at).length])
+    expect(count).toBe(modelRows.length)
     expect([agreed, open].map((amount) => toPaisa(amount!))).toEqual([
       sumOf(modelRows, (row) => toPaisa(row.agreed!)),
       sumOf(modelRows, (row) => toPaisa(row.remaining!)),
