@@ -88,6 +88,8 @@ const purchaseRow = strictObject({
   priced_by: z.string(),
   total: secret(money),
   balance_due: secret(money),
+  /** The part of `balance_due` that is paid by money that the seller owes the shop. */
+  held: secret(money),
   exchange_id: textOrNull,
 })
 /**
@@ -117,8 +119,6 @@ export const Purchase = revealSecretsIf(
     reference: textOrNull,
     supplier_invoice_no: textOrNull,
     due_date: date.nullable(),
-    /** The part of the open amount that is paid by money that the seller owes the shop. */
-    held: secret(money),
     void_reason: textOrNull,
     /** The bill that replaced this one in an edit. */
     replaced_by: successor,

@@ -137,6 +137,8 @@ export const SaleRow = strictObject({
   status: z.enum(saleStatuses),
   total: money,
   balance_due: money,
+  /** The part of `balance_due` that the customer's free money pays. The printed bill asks only for the rest. */
+  held: money,
   exchange_id: textOrNull,
   /** What was sold. Equal lines are listed once. */
   lines: z.array(SaleLine.pick({ device_label: true, description: true })),
@@ -164,8 +166,6 @@ export const Sale = SaleRow.extend({
   /** What was paid with the sale for goods that came back. For money from abroad, the edit form needs the whole amount. */
   paid_for_returned: money,
   due_date: date.nullable(),
-  /** The part of `balance_due` that the customer's free money pays. The printed bill asks only for the rest. */
-  held: money,
   cash_tendered: money.nullable(),
   khata_adjust: money,
   installment_plan_id: textOrNull,

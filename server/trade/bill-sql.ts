@@ -1,6 +1,7 @@
-import { emptySql, rawSql, sql } from '../core/database/database.ts'
+import { emptySql, rawSql, type Sql, sql } from '../core/database/database.ts'
 import { dayInPeriodSql, type Period } from '../core/periods.ts'
 import { stateTokenSql } from '../core/state-tokens.ts'
+import { leftToPaySql } from '../money/left-to-pay.ts'
 import { lineHandoverSql } from '../stock/box-items.ts'
 import { type BillKind, billKinds } from './bill-kinds.ts'
 
@@ -37,6 +38,13 @@ export const billStateTokenSql = (kind: BillKind) =>
 export const lineBoxItemsSql = sql`case when line.device_id is null or line.return_id is not null or line.is_void then line.accessories else ${lineHandoverSql} end`
 
 export const duePaisaSql = sql`coalesce(debt.due_paisa, 0)`
+
+/** Adds `held` to a query of bills: the part of `balance_due` that other money on their khatas covers. */
+export const withHeldMoney = (shop: string, billsSql: Sql) => sql`
+  with bill as materialized (${billsSql}),
+  unpaid as materialized (select * from ${leftToPaySql(shop, sql`debt.party_id in (select party_id from bill)`)} document)
+  select bill.*, balance_due - coalesce((select rupees(left_paisa) from unpaid where balance_due > 0 and document_id = bill.id), 0) as held
+  from bill`
 
 /**
  * What the bill's credit has paid since: other documents, and money that was handed back. A bill has a credit if its goods were

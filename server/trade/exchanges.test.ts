@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import type { CashAccount } from '../../contract/money/accounts.ts'
 import type { SavedExchange } from '../../contract/trade/exchanges.ts'
-import { addParty, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
+import type { PurchaseRow } from '../../contract/trade/purchases.ts'
+import type { SaleRow } from '../../contract/trade/sales.ts'
+import { addParty, buy, enterPhone, expectOk, phoneLine, sell, unitLine } from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
 import { readTradeState } from '../testing/trade-state.ts'
 
@@ -125,4 +127,31 @@ test('an exchange names the bill that sold the old phone, and can’t be deleted
   await expectOk(owner.post(`/payments/${payment.id}/void`, why))
   await expectOk(owner.post(`/exchanges/${made.id}/void`, why))
   expect(await readTradeState(shop.id)).toEqual(before)
+})
+
+test('the lists of sales and purchases say how much of a bill other debts on the same khata cover', async () => {
+  const { owner, ali, request } = await startExchange(70_000)
+  const devices = [unitLine(await enterPhone(owner), 50_000)]
+  const sale = await sell(owner, { party_id: ali.id, devices, paid: 0 })
+  await expectOk(owner.post('/exchanges', { ...request, paid: 0, refund: 0 }))
+  const listed = { balance_due: 10_000, held: 10_000 }
+  const [purchase] = (await owner.get('/purchases')).body
+  expect(purchase).toMatchObject(listed)
+  expect((await owner.get(`/purchases/${purchase.id}`)).body).toMatchObject(listed)
+  const sales: SaleRow[] = (await owner.get('/sales')).body
+  expect(sales.find(({ id }) => id === sale.id)).toMatchObject({ balance_due: 50_000, held: 10_000 })
+
+  // A phone that went back to its seller after it was paid also covers what the shop owes him.
+  const dealer = await addParty(owner, 'Hamza')
+  const returned = await buy(owner, { party_id: dealer.id, devices: [await phoneLine(30_000)], paid: 30_000 })
+  await buy(owner, { party_id: dealer.id, devices: [await phoneLine(40_000)], paid: 0 })
+  const line_ids = returned.lines.map(({ id }) => id)
+  const back = { purchase_id: returned.id, line_ids, refund_amount: 0, cut_amount: 0 }
+  await expectOk(owner.post('/returns/purchase', { ...back, reason: 'Faulty', reason_code: 'fault' }))
+  const dealerBills: PurchaseRow[] = (await owner.get('/purchases')).body
+  expect(
+    dealerBills
+      .filter(({ party_id }) => party_id === dealer.id)
+      .map((bill) => bill.balance_due! - bill.held!),
+  ).toEqual([10_000, 0])
 })

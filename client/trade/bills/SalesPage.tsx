@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react'
 import { memo } from 'react'
 import { useNavigate } from 'react-router'
+import { subtractRupees } from '../../../contract/money.ts'
 import type { SaleRow } from '../../../contract/trade/sales.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
@@ -69,7 +70,8 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const mayDelete = useIsOwnerOrManager()
-  const { id, no, status, balance_due } = sale
+  const { id, no, status, balance_due, held = 0 } = sale
+  const leftToGet = subtractRupees(balance_due, held)
   return (
     <ListRow
       wrap
@@ -87,7 +89,7 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
         <span className="flex flex-col items-end gap-0.5 @xl/list:flex-row-reverse @xl/list:items-center @xl/list:gap-2 @4xl/list:min-w-52">
           <span className="flex flex-col items-end @xl/list:min-w-28">
             <MoneyAmount value={sale.total} tone="ink" />
-            {balance_due > 0 && <DirectedAmount value={balance_due} caption="inv.state.due" size="sm" />}
+            {leftToGet > 0 && <DirectedAmount value={leftToGet} caption="inv.state.due" size="sm" />}
           </span>
           <SaleStatusBadge status={status} />
         </span>

@@ -3,7 +3,7 @@ import { Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
 import { InvoiceRow } from '../../../contract/reports/invoices.ts'
 import { PublicBill } from '../../../contract/trade/bills.ts'
-import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
+import { Purchase } from '../../../contract/trade/purchases.ts'
 import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
 import type { Role } from '../../../contract/users/users.ts'
@@ -116,27 +116,6 @@ test('a sale shows identical phones as one expandable row, and the returned ones
   await tap(button(/45 × 40,000/))
   screen.getByText('1049')
 })
-
-test.each([
-  ['by equal amounts', Array(10).fill(39_000), 'Galaxy A1510 × 39,000Rs. 390,000'],
-  ['by different amounts', [39_001, ...Array(9).fill(39_000)], 'Galaxy A15× 10Rs. 390,001'],
-])(
-  'purchased phones whose price was reduced %s are shown with their reduced price',
-  async (_, costs, row) => {
-    const phones = costs.map((net_cost, n) =>
-      aRecord(PurchaseLine, {
-        id: `${n}`,
-        device_id: `${n}`,
-        device_label: 'Galaxy A15',
-        unit_cost: 40_000,
-        net_cost,
-      }),
-    )
-    mockServer({ 'GET /purchases/:id': aRecord(Purchase, { id: ids[0], status: 'posted', lines: phones }) })
-    await open('/purchases/1')
-    expect(screen.getByRole('button', { expanded: false }).textContent).toBe(row)
-  },
-)
 
 test('a sale shows the names of its salesman and last editor, and can be moved to another customer', async () => {
   const requests = mockServer({

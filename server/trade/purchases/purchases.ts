@@ -1,4 +1,3 @@
-import { subtractRupees, toRupees } from '../../../contract/money.ts'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { logActivity } from '../../core/activity.ts'
 import { listJsonChunks, sql, type Transaction } from '../../core/database/database.ts'
@@ -11,7 +10,6 @@ import {
   shopStaff,
 } from '../../core/http/requests.ts'
 import { nextPageSql } from '../../core/pagination.ts'
-import { readLeftToPay } from '../../money/left-to-pay.ts'
 import {
   billStateTokenSql,
   duePaisaSql,
@@ -20,6 +18,7 @@ import {
   pricedBySql,
   returnedAtSql,
   withDebt,
+  withHeldMoney,
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
 import { returnBlockerSql } from '../returns/to-seller.ts'
@@ -69,16 +68,12 @@ const purchaseRowColumns = sql`
 
 async function listPurchases(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /purchases'>) {
   const pageSql = await nextPageSql(tx, shop, 'purchase', before)
-  return new JsonAnswer(
-    await listJsonChunks(
-      tx,
-      sql`select ${purchaseRowColumns} from purchase ${withDebt('purchase')} where ${pageSql}`,
-    ),
-  )
+  const billsSql = sql`select ${purchaseRowColumns} from purchase ${withDebt('purchase')} where ${pageSql}`
+  return new JsonAnswer(await listJsonChunks(tx, withHeldMoney(shop, billsSql)))
 }
 
-export async function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {
-  const purchase = await tx.read<Omit<Purchase, 'held'>>(sql`
+export function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {
+  const billSql = sql`
     select ${purchaseRowColumns}, ${billStateTokenSql('purchase')} as bill_token, moment(at) as purchased_at,
       (select name from app_user where app_user.id = user_id) as created_by_name,
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,
@@ -96,7 +91,7 @@ export async function readPurchase(tx: Transaction, shop: string, id: string): P
         left join lateral (select imei1, verification_status, status, round, reserved_party_id from device where shop_id = line.shop_id and id = device_id offset 0) unit on true
         where line.shop_id = purchase.shop_id and purchase_id = purchase.id
       ) as lines
-    from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop} and purchase.id = ${id}`)
-  const leftToPay = toRupees(await readLeftToPay(tx, shop, id))
-  return { ...purchase, held: subtractRupees(purchase.balance_due!, leftToPay) }
+    from purchase ${withDebt('purchase')}
+    where purchase.shop_id = ${shop} and purchase.id = ${id}`
+  return tx.read(withHeldMoney(shop, billSql))
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { subtractRupees, toRupees } from '../../../contract/money.ts'
+import { toRupees } from '../../../contract/money.ts'
 import type { Sale, SavedSale } from '../../../contract/trade/sales.ts'
 import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
@@ -14,7 +14,6 @@ import {
 } from '../../core/http/requests.ts'
 import { nextPageSql } from '../../core/pagination.ts'
 import { checkStateToken } from '../../core/state-tokens.ts'
-import { readLeftToPay } from '../../money/left-to-pay.ts'
 import { phoneOrCitySql } from '../../parties/parties.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { listMovedUnits, refuseUnitsBoughtByBranch } from '../../stock/moves.ts'
@@ -31,6 +30,7 @@ import {
   saleProfitPaisaSql,
   saleStatusSql,
   withDebt,
+  withHeldMoney,
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
 import { carryReturnedGoods } from '../carried-returns.ts'
@@ -126,24 +126,20 @@ const fromSaleLines = sql`from sale_line line where line.shop_id = sale.shop_id 
 async function listSales(tx: Transaction, { shop }: Asker, { status, before }: RequestTo<'GET /sales'>) {
   // For unpaid bills, also filter by the debt: the database then reads only the few unpaid bills.
   const isUnpaid = status === 'open' || status === 'partially_paid'
-  return new JsonAnswer(
-    await listJsonChunks(
-      tx,
-      sql`
-      select ${saleRowColumns}, (
-          -- List identical phones once.
-          select json_agg(json_build_object(${lineNameFields}) order by position)
-          from (select distinct on (label, device_id is null) label, device_id, position ${fromSaleLines} order by label, device_id is null, position) line
-        ) as lines
-      from sale ${withDebt('sale')}
-      where ${status ? sql`${saleStatusSql} = ${status} and` : emptySql} ${isUnpaid ? sql`debt.due_paisa > 0 and` : emptySql}
-        ${await nextPageSql(tx, shop, 'sale', before)}`,
-    ),
-  )
+  const billsSql = sql`
+    select ${saleRowColumns}, (
+        -- List identical phones once.
+        select json_agg(json_build_object(${lineNameFields}) order by position)
+        from (select distinct on (label, device_id is null) label, device_id, position ${fromSaleLines} order by label, device_id is null, position) line
+      ) as lines
+    from sale ${withDebt('sale')}
+    where ${status ? sql`${saleStatusSql} = ${status} and` : emptySql} ${isUnpaid ? sql`debt.due_paisa > 0 and` : emptySql}
+      ${await nextPageSql(tx, shop, 'sale', before)}`
+  return new JsonAnswer(await listJsonChunks(tx, withHeldMoney(shop, billsSql)))
 }
 
-async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
-  const sale = await tx.read<Omit<Sale, 'held'>>(sql`
+function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
+  const billSql = sql`
     select ${saleRowColumns}, ${billStateTokenSql('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
@@ -164,11 +160,8 @@ async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale
           'accessories_pending', coalesce(${lineBoxItemsSql} -> 'pending', '[]'), 'returned_at', ${returnedAtSql}
         ) order by position) ${fromSaleLines}
       ) as lines
-    from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
-  return {
-    ...sale,
-    held: subtractRupees(sale.balance_due, toRupees(await readLeftToPay(tx, shop, id))),
-  }
+    from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`
+  return tx.read(withHeldMoney(shop, billSql))
 }
 
 /** Reads the answer to a new or edited sale. */

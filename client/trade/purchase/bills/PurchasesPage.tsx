@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import { useNavigate } from 'react-router'
+import { subtractRupees } from '../../../../contract/money.ts'
 import type { PurchaseRow } from '../../../../contract/trade/purchases.ts'
 import { usePaginatedList } from '../../../foundation/connection/paginatedLists.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
@@ -33,7 +34,8 @@ const PurchaseListRow = memo(({ purchase }: { purchase: PurchaseRow }) => {
   const { dir } = useUiLanguage()
   const navigate = useNavigate()
   const mayCorrect = useIsOwnerOrManager()
-  const { id, no, kind, balance_due = 0 } = purchase
+  const { id, no, kind, balance_due = 0, held = 0 } = purchase
+  const leftToPay = subtractRupees(balance_due, held)
   const isDeleted = purchase.status === 'voided'
   return (
     <ListRow
@@ -55,7 +57,7 @@ const PurchaseListRow = memo(({ purchase }: { purchase: PurchaseRow }) => {
       right={
         <span className="flex flex-col items-end">
           {purchase.total !== undefined && <MoneyAmount value={purchase.total} tone="ink" />}
-          {balance_due > 0 && <MoneyAmount value={-balance_due} size="sm" />}
+          {leftToPay > 0 && <MoneyAmount value={-leftToPay} size="sm" />}
         </span>
       }
       onClick={() => navigate(`/purchases/${id}`)}
