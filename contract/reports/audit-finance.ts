@@ -24,8 +24,6 @@ const Statement = strictObject({
   other_income: secretMoney,
   net_profit: secretMoney,
   tax_collected: money,
-  /** Sales tax that the shop paid to the government. */
-  tax_paid: money,
   owner_drawing: secretMoney,
 })
 

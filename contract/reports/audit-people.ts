@@ -94,11 +94,9 @@ export const AuditUdhaar = strictObject({
    */
   phones: z.array(
     strictObject({
-      /** If the row stands for several phones, `label` says how many. */
       label: z.string(),
-      device_id: textOrNull,
-      imei1: textOrNull,
-      bill_id: z.string(),
+      device_id: z.string(),
+      imei1: z.string(),
       party_name: z.string(),
       no: z.string(),
       date,

@@ -234,7 +234,7 @@ async function proveBills({ read, same, onPaper, hand }: ReportComparer) {
     totals.billed,
     ofKind('sale')?.amount,
     staff.totals.sales_billed,
-    plus(totals.at_counter, totals.on_credit),
+    plus(totals.at_counter, totals.on_credit, hand.exchanged),
   )
   same(
     'billed by rows',
@@ -439,13 +439,13 @@ async function proveReasons({ read, same, hand }: ReportComparer) {
   )
   same('udhaar received, by reason', day.udhaar_received, day.came_in.udhaar_back)
   const { totals } = await read('/shop-audit/sales')
-  same('paid at the counter', totals.at_counter, plus(day.came_in.sales, hand.exchanged))
+  same('paid at the counter', totals.at_counter, day.came_in.sales)
   const bought = (await read('/shop-audit/purchases')).totals
   same(
     'paid at purchase',
     bought.at_counter,
-    plus(day.went_out.stock, hand.exchanged, hand.paid_to_exchangers),
-    plus(cash.out.stock_now, hand.exchanged, hand.paid_to_exchangers),
+    plus(day.went_out.stock, hand.paid_to_exchangers),
+    plus(cash.out.stock_now, hand.paid_to_exchangers),
   )
   same(
     'expenses paid',

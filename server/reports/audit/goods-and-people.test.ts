@@ -32,10 +32,13 @@ describe('audit reports of the worked example', () => {
     await secondDay()
     expect(await read(owner, `udhaar?${always}`)).toMatchObject({
       phones: [
-        {
-          label: '2 × Samsung Galaxy A15',
-          ...{ party_name: 'Hamza', doc_remaining: 20_000, side: 'payable', age_days: 1 },
-        },
+        ...Array(2).fill({
+          label: 'Samsung Galaxy A15',
+          party_name: 'Hamza',
+          doc_remaining: 20_000,
+          side: 'payable',
+          age_days: 1,
+        }),
         { device_id: units.b.id, party_name: 'Ali', doc_remaining: 10_600, side: 'receivable', age_days: 0 },
       ],
     })
@@ -184,7 +187,7 @@ describe('audit reports of the worked example', () => {
     for (const rows of [udhaar.receivable_rows, udhaar.receivable_bands])
       expect(sumOf<{ amount: number }>(rows, (row) => row.amount)).toBe(udhaar.receivable.current)
 
-    // The bills check links to the list of payments, which must have as many rows as the check has counted.
+    // The list of payments must have as many rows as the bills check has counted.
     for (const [day, count] of [
       [exampleDays[1], 3],
       [exampleDays[2], 0],

@@ -53,7 +53,7 @@ test('the reports of profit, expenses and tax match the worked example, also aft
     ['purchases', 0, 500],
     ['stock_loss', 0, 150],
   ])
-  // The report links to the list of expenses of the same day. This list includes what the owner took for himself.
+  // The list of expenses of the same day includes what the owner took for himself.
   for (const [day, entries] of [
     [first, 0],
     [second, 2],

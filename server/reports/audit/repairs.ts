@@ -33,7 +33,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
       select ${bucketSql(period)} as bucket, 1 as came, 0 as given from repair_job where ${isTakenInSql}
       union all
       select ${bucketSql(period, 'closed_on')}, 0, 1 from repair_job
-      where shop_id = ${shop} and ${dayInPeriodSql(period, 'closed_on')} and status = 'delivered'
+      where shop_id = ${shop} and ${dayInPeriodSql(period, 'closed_on')} and status = 'delivered' and party_id is not null
     ) job group by bucket`)
   const closedRepairs = await sumClosedRepairs(tx, shop, period)
   const { lab_waiting, lab_stock, ...currentCounts } = await tx.one<
@@ -63,12 +63,11 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
     select code, count(*) as count from repair_job, unnest(fault_codes) code where ${isTakenInSql}
     group by code order by count desc, code limit 10`)
   const labs = await listLabs(tx, asker, period)
-  const given = sumOf(series, (row) => row.given)
   return {
     counts: {
       ...currentCounts,
       came: sumOf(series, (row) => row.came),
-      given,
+      given: closedRepairs.bills,
       not_fixed: closedRepairs.not_fixed,
       late_now: late_jobs.length,
       late_at_lab: late_at_lab.length,
@@ -106,7 +105,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
 export const repairsSection: AuditSection = async (tx, asker, period, { maxRows }) => {
   const { counts, money, labs, late_at_lab, late_jobs, faults } = await readAuditRepairs(tx, asker, period)
   const deviceColumn = column('text', 'Phone', 'موبائل', (row: { device_desc: string }) => row.device_desc)
-  return section({ en: 'Repairs', ur: 'مرمت' }, [
+  return section({ en: 'Repairs & labs', ur: 'ریپئر اور لیب' }, [
     figures([
       figure('rupees', 'Repair income', 'مرمت کی آمدنی', money.income, { strong: true }),
       figure('rupees', 'Average bill', 'اوسط بل', money.avg_bill),

@@ -95,7 +95,7 @@ const markWords = {
 type Insight = BilingualText & { mark: keyof typeof markWords }
 
 export const insightsSection: AuditSection = async (tx, asker, period, { paper }) =>
-  section({ en: 'Insights', ur: 'اہم باتیں' }, [
+  section({ en: 'Business insights', ur: 'کاروبار کی خاص باتیں' }, [
     table(listInsights(await readAuditOverview(tx, asker, period), paper), [
       column('text', 'Mark', 'نشان', ({ mark }) => markWords[mark]),
       column('text', 'What the figures say', 'اعداد کیا کہتے ہیں', ({ en, ur }) => ({ en, ur })),
@@ -222,11 +222,11 @@ export const checksSection: AuditSection = async (tx, asker, period) => {
     table(checks, [
       column('text', 'Check', 'جانچ', (check) => checkWords[check.key]),
       column('text', 'Result', 'نتیجہ', (check) =>
-        check.ok ? { en: 'Passed', ur: 'درست' } : { en: 'Failed', ur: 'غلط' },
+        check.ok ? { en: 'OK', ur: 'درست' } : { en: 'Failed', ur: 'غلط' },
       ),
       column('count', 'Recorded', 'درج شدہ', (check) => check.left, { secret: true }),
       column('count', 'Worked out', 'حساب سے', (check) => check.right, { secret: true }),
-      !ok && column('count', 'Difference', 'فرق', (check) => check.diff),
+      column('count', 'Difference', 'فرق', (check) => check.diff ?? 0),
       !ok && column('text', 'Where', 'کہاں', (check) => check.name),
     ]),
     notes([

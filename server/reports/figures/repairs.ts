@@ -4,6 +4,7 @@ import { labChargesSql } from '../../repairs/repair-sql.ts'
 import { dayInPeriodSql, type Period } from './periods.ts'
 
 interface ClosedRepairs {
+  /** The number of customers' phones that were returned without repair. */
   not_fixed: number
   /** The number of customers' phones that were returned repaired. `income_paisa` is what was billed for them. */
   bills: number
@@ -15,12 +16,12 @@ interface ClosedRepairs {
 }
 
 /**
- * Sums the repairs that were closed in the period. The amounts leave out repairs of the shop's own phones, whose costs are a part
- * of the phones' cost.
+ * Sums the repairs that were closed in the period. Leaves out repairs of the shop's own phones, whose costs are a part of the
+ * phones' cost.
  */
 export const sumClosedRepairs = (tx: Transaction, shop: string, period: Period) =>
   tx.one<ClosedRepairs>(sql`
-    select count(*) filter (where status = 'returned_unrepaired') as not_fixed,
+    select count(party_id) filter (where status = 'returned_unrepaired') as not_fixed,
       count(party_id) filter (where status = 'delivered') as bills,
       coalesce(sum(total_paisa) filter (where party_id is not null and status = 'delivered'), 0)::bigint as income_paisa,
       coalesce(sum((

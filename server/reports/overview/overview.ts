@@ -143,8 +143,8 @@ async function findRepairSums(tx: Transaction, shop: string, period: Period, pro
       select count(*) as came, count(party_id) as customer, count(device_id) as own
       from repair_job where shop_id = ${shop} and ${dayInPeriodSql(period)} and voided_at is null
     ) taken_in, (
-      select count(*) as delivered, rupees(coalesce(sum(total_paisa) filter (where party_id is not null), 0)) as income
-      from repair_job where shop_id = ${shop} and ${dayInPeriodSql(period, 'closed_on')} and status = 'delivered'
+      select count(*) as delivered, rupees(coalesce(sum(total_paisa), 0)) as income
+      from repair_job where shop_id = ${shop} and ${dayInPeriodSql(period, 'closed_on')} and status = 'delivered' and party_id is not null
     ) given_back,
     (select count(*) as open from repair_job where shop_id = ${shop} and closed_on is null) waiting,
     (select count(*) as at_lab from lab_trip where shop_id = ${shop} and status = 'at_lab') away

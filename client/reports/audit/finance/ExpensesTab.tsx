@@ -126,18 +126,20 @@ function UsersAndAccounts({ expenses: { by_user, by_account } }: Props) {
   const { pick } = useUiLanguage()
   if (!by_user.length) return null
   return (
-    <MutedLine>
-      <HelpButton term="audit.finance.expByWho" size="sm" />{' '}
-      <DotSeparated>
-        {by_user.map(
-          ({ user_name, amount, count }) => `${user_name ?? '—'}: ${formatReportNumber(amount)} (${count})`,
-        )}
-        {by_account.map(
-          ({ name, kind, amount }) =>
-            `${pick(translateAccountName(name || kind))}: ${formatReportNumber(amount)}`,
-        )}
-      </DotSeparated>
-    </MutedLine>
+    <div className="flex items-start gap-1">
+      <HelpButton term="audit.finance.expByWho" size="sm" />
+      <MutedLine>
+        <DotSeparated>
+          {by_user.map(
+            ({ user_name, amount, count }) => `${user_name ?? '—'}: ${formatReportNumber(amount)} (${count})`,
+          )}
+          {by_account.map(
+            ({ name, kind, amount }) =>
+              `${pick(translateAccountName(name || kind))}: ${formatReportNumber(amount)}`,
+          )}
+        </DotSeparated>
+      </MutedLine>
+    </div>
   )
 }
 

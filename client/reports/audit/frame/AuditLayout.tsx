@@ -125,7 +125,7 @@ function PeriodLine() {
     >
       {dates && (
         <>
-          <span className="number">{`${formatDate(dates.date_from)} → ${formatDate(dates.date_to)}`}</span>
+          <span className="number text-xs wide:text-[1em]">{`${formatDate(dates.date_from)} → ${formatDate(dates.date_to)}`}</span>
           {' · '}
           <span className="number">{dates.days}</span> {pick('audit.days', dates.days)}
         </>
@@ -140,7 +140,7 @@ function AsOfButton({ isFieldOpen, onClick }: { isFieldOpen: boolean; onClick: (
   const { period } = useAuditPeriodState()
   const { data: dates } = useAuditDaysQuery()
   return (
-    <span className="flex shrink-0 items-center gap-1">
+    <span className="ms-auto flex shrink-0 items-center gap-1">
       <button
         type="button"
         aria-pressed={isFieldOpen}

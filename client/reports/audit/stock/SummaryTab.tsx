@@ -66,19 +66,21 @@ export function SummaryTab() {
       {stock.by_brand.length > 0 && <Brands stock={stock} />}
       {stock.by_supplier.length > 0 && <Suppliers stock={stock} />}
       {Object.values(stock.status_counts).some(Boolean) && (
-        <MutedLine>
-          <HelpButton term="audit.stock.statusCounts" size="sm" />{' '}
-          <DotSeparatedLines>
-            {Object.entries(stock.status_counts).map(
-              ([status, count]) =>
-                count > 0 && (
-                  <span key={status}>
-                    {pick(buildTextKey('stock.status.', status))}: <InlineNumber>{count}</InlineNumber>
-                  </span>
-                ),
-            )}
-          </DotSeparatedLines>
-        </MutedLine>
+        <div className="flex items-start gap-1">
+          <HelpButton term="audit.stock.statusCounts" size="sm" />
+          <MutedLine>
+            <DotSeparatedLines>
+              {Object.entries(stock.status_counts).map(
+                ([status, count]) =>
+                  count > 0 && (
+                    <span key={status}>
+                      {pick(buildTextKey('stock.status.', status))}: <InlineNumber>{count}</InlineNumber>
+                    </span>
+                  ),
+              )}
+            </DotSeparatedLines>
+          </MutedLine>
+        </div>
       )}
       <Columns>
         <RankedUnits

@@ -80,7 +80,7 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
     <Section addsTitleToButtonNames title="audit.udhaar.phones" help="audit.udhaar.phones">
       <ShortList
         rows={phones}
-        keyOf={(row) => `${row.no} ${row.label}`}
+        keyOf={(row) => `${row.no} ${row.device_id}`}
         empty={<EmptyNote text="common.nothingFound" />}
       >
         {(row) => (
@@ -107,13 +107,7 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
                 />
               </span>
             }
-            onClick={() =>
-              navigate(
-                row.device_id
-                  ? `/stock/${row.device_id}`
-                  : `/${row.side === 'receivable' ? 'sales' : 'purchases'}/${row.bill_id}`,
-              )
-            }
+            onClick={() => navigate(`/stock/${row.device_id}`)}
           />
         )}
       </ShortList>

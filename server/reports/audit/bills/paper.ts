@@ -20,7 +20,7 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
   const { totals, by_kind, by_status, by_user, voided } = await readDocumentCounts(tx, shop, period)
   const visibleAmount = ({ kind, amount }: { kind: AuditDocKind; amount: number | null }) =>
     kindWords[kind].secret && !paper.showsSecrets ? null : amount
-  return section({ en: 'Bills check', ur: 'بلوں کی جانچ' }, [
+  return section({ en: 'Invoice statistics', ur: 'بلوں کی گنتی' }, [
     figures([
       figure('count', 'Documents in the period', 'اس عرصے کے دستاویزات', totals.documents),
       figure('count', 'Voided', 'منسوخ', totals.voided),

@@ -39,7 +39,7 @@ export async function readAuditPnl(tx: Transaction, { shop }: Asker, period: Aud
 type Statement = AuditPnl['current']
 
 function toProfitStatement(profit: Profit): Statement {
-  const { expenses: _, tax_returned: __, total_expenses, ...lines } = inRupees(profit)
+  const { expenses: _, tax_returned: __, tax_paid: ___, total_expenses, ...lines } = inRupees(profit)
   return { ...lines, operating_expenses: total_expenses }
 }
 
@@ -60,10 +60,7 @@ const linesToNetProfit: Line[] = [
   ['other_income', profitWords.other_income],
   ['net_profit', profitWords.net_profit, 'sum'],
 ]
-const taxLines: Line[] = [
-  ['tax_collected', { en: 'Apart: tax collected', ur: 'الگ: وصول شدہ ٹیکس' }],
-  ['tax_paid', { en: 'Apart: sales tax paid to the government', ur: 'الگ: حکومت کو جمع کرایا سیلز ٹیکس' }],
-]
+const taxLine: Line = ['tax_collected', { en: 'Apart: tax collected', ur: 'الگ: وصول شدہ ٹیکس' }]
 const drawingsLine: Line = ['owner_drawing', { en: 'Apart: owner took out', ur: 'الگ: مالک نے نکالے' }]
 
 /**
@@ -74,8 +71,8 @@ export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => 
   const pnl = await readAuditPnl(tx, asker, period)
   // Leave out secret rows here, because the mark `secret` hides only whole columns and tables.
   const lines = paper.showsSecrets
-    ? [...linesToNetSales, ...linesToNetProfit, ...taxLines, drawingsLine]
-    : [...linesToNetSales, ...taxLines]
+    ? [...linesToNetSales, ...linesToNetProfit, taxLine, drawingsLine]
+    : [...linesToNetSales, taxLine]
   const createAmountReader =
     (statement: Statement) =>
     ([field, , lineKind]: Line) =>

@@ -12,7 +12,7 @@ interface RankingList {
   secret?: boolean
 }
 
-export const customersSection = peopleSection('customer', { en: 'Customers', ur: 'گاہک' }, [
+export const customersSection = peopleSection('customer', { en: 'Top customers', ur: 'بڑے گاہک' }, [
   {
     metric: 'customers_sales',
     title: { en: 'Customers by sales', ur: 'گاہک، فروخت کے حساب سے' },
@@ -36,7 +36,7 @@ export const customersSection = peopleSection('customer', { en: 'Customers', ur:
   },
 ])
 
-export const suppliersSection = peopleSection('supplier', { en: 'Suppliers', ur: 'سپلائر' }, [
+export const suppliersSection = peopleSection('supplier', { en: 'Top suppliers', ur: 'بڑے سپلائر' }, [
   {
     metric: 'suppliers_purchases',
     title: { en: 'Suppliers by purchases', ur: 'سپلائر، خریداری کے حساب سے' },
@@ -73,7 +73,9 @@ function peopleSection(
       rankings.push({ ...list, ...(await rankParties(tx, asker, period, list.metric, maxRows)) })
     return section(title, [
       figures([
-        figure('count', title.en, title.ur, counts.total),
+        kind === 'customer'
+          ? figure('count', 'Customers', 'گاہک', counts.total)
+          : figure('count', 'Suppliers', 'سپلائر', counts.total),
         figure('count', 'New in the period', 'اس عرصے میں نئے', counts.new),
         figure('count', 'Dealt with', 'جن سے لین دین ہوا', counts.active),
         ...rankings.map(({ metric, valueLabel: { en, ur }, total, secret = false }) =>

@@ -34,13 +34,14 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { maxR
         column('percent', 'Share', 'حصہ', (row) => row.share),
         column('rupees', 'Net sales', 'خالص فروخت', (row) => row.revenue, { total: 'sum' }),
         column('rupees', 'Profit', 'منافع', (row) => row.profit, { total: 'sum', secret: true }),
+        column('rupees', 'Average price', 'اوسط قیمت', (row) => row.avg_price || null),
         column('count', 'Days to sell', 'بکنے کے دن', (row) => row.avg_holding_days),
         column('count', 'Returned', 'واپس', (row) => row.returns, { total: 'sum' }),
         column('count', 'In stock', 'اسٹاک میں', (row) => row.in_stock),
       ],
       { title: listTitle(en, ur, maxRows, rows.length) },
     )
-  return section({ en: 'Products', ur: 'مصنوعات' }, [
+  return section({ en: 'Product performance', ur: 'کون سا مال کتنا بکا' }, [
     figures([
       figure('count', 'Units sold', 'کتنے بکے', models.total_units),
       figure('rupees', 'Net sales', 'خالص فروخت', models.total_revenue),

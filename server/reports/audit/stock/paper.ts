@@ -39,7 +39,7 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
       [column('text', en, ur, ({ key }) => nameOf(key)), ...worthColumns],
     )
   const { by_brand: brands, by_supplier: suppliers } = stock
-  return section({ en: 'Stock', ur: 'اسٹاک' }, [
+  return section({ en: 'Inventory valuation', ur: 'اسٹاک کی مالیت' }, [
     figures([
       figure('day', 'On', 'بتاریخ', day),
       figure('count', 'In stock', 'اسٹاک میں', stock.count),
@@ -142,7 +142,7 @@ const alertWords: Record<AuditAlertKind, BilingualText> = {
 export const ageingSection: AuditSection = async (tx, asker, _period, { paper, maxRows }) => {
   const { bands, band_edges, alerts, rows } = await readAgeing(tx, asker)
   if (!paper.tradeLines.devices && !rows.length) return false
-  return section({ en: 'Age of stock, today', ur: 'اسٹاک کی عمر (آج)' }, [
+  return section({ en: 'Stock ageing, today', ur: 'اسٹاک کی عمر (آج)' }, [
     table(
       bands.map((band, index) => ({ ...band, range: formatAgeBand(band_edges, index) })),
       [

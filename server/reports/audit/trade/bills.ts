@@ -183,7 +183,7 @@ function listChunkGroups(
     bill as materialized (
       select ${dateBucketSql} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatusSql(kind)} as status,
         1 as bills, (${initiallyUnpaidPaisaSql[kind]} > 0)::int as credit_bills, total_paisa as amount, ${initiallyUnpaidPaisaSql[kind]} as on_credit,
-        paid_paisa + trade_in_paisa as at_counter, ${duePaisaSql} as due, discount_paisa as discount, ${sqlByKind[kind].tax} as tax,
+        paid_paisa as at_counter, ${duePaisaSql} as due, discount_paisa as discount, ${sqlByKind[kind].tax} as tax,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit, returned_paisa as returned, case when returned_paisa > 0 then (
           select count(*) from bill_return back where back.shop_id = ${shop} and back.${billId} = ${bill}.id and voided_at is null
         ) else 0 end as returns

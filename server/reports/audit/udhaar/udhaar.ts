@@ -85,26 +85,22 @@ const sumOpenLending = (tx: Transaction, shop: string) =>
 async function listUnpaidPhones(tx: Transaction, asker: Asker, leftToPay: Map<string, Paisa>) {
   const { shop, day: today } = asker
   const unpaidPhonesSql = (kind: BillKind) => sql`
-    select case when count(*) > 1 then count(*) || ' × ' else '' end || label as label,
-      case count(*) when 1 then min(device_id::text) end as device_id, case count(*) when 1 then min(imei1) end as imei1,
-      document_id as bill_id, party.name as party_name, document_no as no,
+    select label, device_id, imei1, document_id as bill_id, party.name as party_name, document_no as no,
       debt.day as date, ${today}::date - debt.day as age_days, greatest(${today}::date - due_date, 0) as overdue_days, due_date,
       ${billKinds[kind].people}::text as side
     from debt join ${rawSql(kind)}_line line on line.shop_id = debt.shop_id and line.${rawSql(kind)}_id = debt.document_id
     join device on device.shop_id = debt.shop_id and device.id = device_id join party on party.shop_id = debt.shop_id and party.id = debt.party_id
     where debt.shop_id = ${shop} and document_type = ${billKinds[kind].document} and ${isUnpaidBillSql}
-      and device_id is not null and return_id is null
-    group by document_id, document_no, debt.day, due_date, party.name, label`
+      and return_id is null`
   // Leave out purchases if the user may not see costs: the amount due on a purchase reveals what its phones cost.
   const queries = canManage(asker)
     ? [unpaidPhonesSql('sale'), unpaidPhonesSql('purchase')]
     : [unpaidPhonesSql('sale')]
-  const phones = await listViaJson<Omit<AuditUdhaar['phones'][number], 'doc_remaining'>>(
-    tx,
-    sql`${joinSql(queries, ' union all ')} order by date, no, label`,
-  )
-  return phones.flatMap((phone) => {
-    const paisa = leftToPay.get(phone.bill_id)
+  const phones = await listViaJson<
+    Omit<AuditUdhaar['phones'][number], 'doc_remaining'> & { bill_id: string }
+  >(tx, sql`${joinSql(queries, ' union all ')} order by date, no, label, imei1`)
+  return phones.flatMap(({ bill_id, ...phone }) => {
+    const paisa = leftToPay.get(bill_id)
     return paisa ? [{ ...phone, doc_remaining: toRupees(paisa) }] : []
   })
 }
