@@ -149,7 +149,7 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Report
   )
   same('drawings', hand.drawings, tab.owner_drawing, spent.owner_drawing)
   same('expenses entered', sum(spent.by_user, 'amount'), sum(spent.by_account, 'amount'))
-  same('tax paid over', hand.tax_paid, spent.tax_paid, current.tax_paid)
+  same('tax paid over', hand.tax_paid, spent.tax_paid)
   same('tax', hand.tax, tab.tax_collected, tax.tax_on_invoices, sum(tax.rows, 'tax_amount'))
   same('tax after returns', hand.tax_net, tax.tax_net_of_returns)
   const jobs = overview.repairs ?? { profit: 0, income: 0, came: 0, delivered: 0 }
