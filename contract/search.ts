@@ -291,13 +291,6 @@ export function rankMatch(
   return wantedWords.every(isInRow) ? 1 : 0
 }
 
-/** Moves the rows whose name contains all typed words to the top. Otherwise the order stays. */
-export function sortNameMatchesFirst<Row extends SearchableTexts>(rows: Row[], search: string): Row[] {
-  const words = parseGoodsSearch(search)
-  const isNameMatch = (row: Row) => rankMatch(words, row) === 2
-  return [...rows.filter(isNameMatch), ...rows.filter((row) => !isNameMatch(row))]
-}
-
 /** Moves the names that end with the typed text to the top: a search for "iphone 13" shows the 13 before the 13 Pro. */
 export function sortFullMatchesFirst<Row extends GoodsName>(rows: Row[], search: string): Row[] {
   const lastWord = parseGoodsSearch(search).at(-1)

@@ -240,7 +240,6 @@ export const DeviceFilter = z.object({
   brand_ids: queryList(id),
   conditions: queryList(z.enum(deviceConditions)),
   pta_statuses: queryList(z.enum(ptaStatuses)),
-  verification: queryList(z.enum(verificationStatuses)),
   grade: optionalText(40),
   ram_gb: queryNumber,
   location: optionalText(60),
@@ -275,8 +274,6 @@ export const StockStatus = strictObject({
     available: z.number(),
     reserved: z.number(),
     approval: z.number(),
-    /** Units on amanat. The value of the stock includes them, `on_hand` doesn't. */
-    on_loan: z.number(),
     inspection: z.number(),
     in_repair: z.number(),
     faulty: z.number(),

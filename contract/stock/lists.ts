@@ -82,9 +82,6 @@ export const stickerSizes = ['38x25', '40x30', '50x25', '50x30', '58x40', '60x40
 /** The maximum number of units or items in one print. Their ids are in the URL, which can't be longer. */
 export const maxStickers = 500
 
-/** The value by which units are sorted by asking price. `null`: no price, sorted last. */
-export const priceSortKey = (unit: { asking_price: number | null }) => unit.asking_price || null
-
 /** The categories into which a unit can be changed. */
 export const reclassifyTargets = ['phone', 'tablet', 'watch'] as const
 export type ReclassifyTarget = (typeof reclassifyTargets)[number]

@@ -82,7 +82,6 @@ export type TallyAccess = z.output<typeof TallyAccess>
 
 const CountedUnit = strictObject({
   id: z.string(),
-  label: z.string(),
   imei1: z.string(),
   barcode: z.string(),
 })

@@ -163,7 +163,6 @@ const statusCardFilters = {
   available: isSellableSql,
   reserved: isReservedSql,
   approval: sql`status = 'with_customer_for_approval'`,
-  on_loan: sql`status = 'on_loan'`,
   inspection: needsInspectionSql,
   in_repair: sql`status = 'in_repair'`,
   faulty: sql`status = 'faulty'`,

@@ -106,7 +106,6 @@ export function unitFilterSql(asker: Asker, filter: Partial<RequestTo<'GET /devi
     isAnyOfSql('brand_id', filter.brand_ids),
     isAnyOfSql('condition', filter.conditions),
     isAnyOfSql('pta_status', filter.pta_statuses),
-    isAnyOfSql('verification_status', filter.verification),
     location && sql`strpos(lower(device.location), lower(${location})) > 0`,
     ...rangeSql('asking_paisa', filter.price_min, filter.price_max),
     // Apply the limits for the cost only for managers: others could find out a cost by narrowing the limits.

@@ -112,8 +112,6 @@ export const rights = {
     /devices/:id/use-for-parts POST
     /devices/from-item/:id POST
     /devices/opening-stock POST
-    /devices/reclassify/apply POST
-    /devices/reclassify/preview POST
     /exchanges/:id/void POST
     /expenses/:id PUT
     /expenses/:id/void POST
@@ -223,6 +221,8 @@ export const rights = {
     /devices/model-specs/:id GET
     /devices/options GET
     /devices/price-hint GET
+    /devices/reclassify/apply POST
+    /devices/reclassify/preview POST
     /devices/sheet-options GET
     /devices/stock-status GET
     /exchanges POST

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
-import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatNumber, formatWhole } from '../../foundation/format/index.ts'
 import {
   Badge,
@@ -31,7 +31,13 @@ const matchesStock = ({ scanned, qty, fitted }: CountedItem) =>
   scanned >= qty - fitted && scanned <= Math.max(0, qty)
 
 /** Shows the result of a stock count. */
-export function CountResult({ result }: { result: StockCountResult }) {
+export function CountResult({
+  result,
+  hasUnits,
+}: {
+  result: StockCountResult
+  hasUnits: boolean | undefined
+}) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const mayWriteOff = useIsOwnerOrManager()
@@ -42,12 +48,10 @@ export function CountResult({ result }: { result: StockCountResult }) {
     found_items: countedItems,
     in_stock,
   } = result
-  // A shop that sells only accessories sees no figures about phones.
-  const hasUnits = useShouldShowPhoneCount()(in_stock)
   const createUnitRowRenderer =
     (right?: ReactNode) =>
-    ({ id, imei1, barcode, label }: StockCountResult['missing'][number]) => (
-      <CountRow title={imei1} sub={[barcode, label]} right={right} onClick={() => navigate(`/stock/${id}`)} />
+    ({ id, imei1, barcode }: StockCountResult['missing'][number]) => (
+      <CountRow title={imei1} sub={[barcode]} right={right} onClick={() => navigate(`/stock/${id}`)} />
     )
   return (
     <>
@@ -75,11 +79,17 @@ export function CountResult({ result }: { result: StockCountResult }) {
           <Text text={withValues('count.inStock', { n: formatWhole(in_stock) })} />
         </WithHelp>
       )}
-      <CountList title="count.missing" rows={missingUnits} renderRow={createUnitRowRenderer()}>
+      <CountList
+        title="count.missing"
+        help="stock.countMissing"
+        rows={missingUnits}
+        renderRow={createUnitRowRenderer()}
+      >
         {mayWriteOff && <Text text="count.wayOut" size="sm" tone="muted" />}
       </CountList>
       <CountList
         title="count.unexpected"
+        help="stock.countUnexpected"
         rows={unexpectedScans}
         renderRow={({ code, reason, imei1, device_id }) => (
           <CountRow
@@ -109,12 +119,12 @@ export function CountResult({ result }: { result: StockCountResult }) {
                 <Badge tone="gold" text="count.diff" />
               )
             }
-            onClick={() => navigate(`/accessories/${item.id}`)}
           />
         )}
       />
       <CountList
         title="count.found"
+        help="stock.countFound"
         rows={foundUnits}
         renderRow={createUnitRowRenderer(<Check size={20} className="text-emerald-deep" />)}
       />
@@ -128,7 +138,7 @@ const CountFigure = ({ n, ...figureProps }: { n: number; label: TextKey; tone: T
 
 interface ListProps<Row> {
   title: TextKey
-  help?: HelpTerm
+  help: HelpTerm
   rows: Row[]
   renderRow: (row: Row) => ReactNode
   children?: ReactNode

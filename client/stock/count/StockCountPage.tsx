@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { readFromLocalStorage, writeToLocalStorage } from '../../foundation/connection/localStorage.ts'
 import { shopKey } from '../../foundation/connection/queries.ts'
-import { useStockStatusQuery } from '../../foundation/connection/reads.ts'
+import { useHasGoods } from '../../foundation/connection/reads.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
@@ -33,8 +33,8 @@ export function StockCountPage() {
 
 function StockCount({ shopId }: { shopId: string }) {
   const { pick } = useUiLanguage()
-  // The printed list for counting contains only units, so don't offer it to a shop that has none.
-  const hasUnits = Boolean(useStockStatusQuery().data?.units.on_hand)
+  // A shop that sells only accessories sees nothing about phones.
+  const hasUnits = useHasGoods('devices')
   // The codes in the order in which they were scanned. They stay on this device until the count is cleared.
   const storageKey = `veltora.countedCodes.${shopId}`
   const [codes, setCodes] = useState(() => readFromLocalStorage<string[]>(storageKey) ?? [])
@@ -107,7 +107,7 @@ function StockCount({ shopId }: { shopId: string }) {
           </div>
           <Button full text="count.check" loading={isChecking} onClick={checkCount} />
           <ErrorNote error={error} />
-          {result && <CountResult result={result} />}
+          {result && <CountResult result={result} hasUnits={hasUnits} />}
           {result && <Button full variant="secondary" text="count.again" onClick={clearOrConfirm} />}
         </Column>
       </Columns>

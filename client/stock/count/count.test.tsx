@@ -1,7 +1,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { useSession } from '../../foundation/connection/session.ts'
-import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
+import { openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { mockServer } from '../../testing/server.ts'
 import { StockCountPage } from './StockCountPage.tsx'
 
@@ -57,7 +57,7 @@ test('an unfinished stock count survives leaving the page, and is cleared only a
   expect(scanned()).toBe('0')
 })
 
-test('parts used in open repairs are not counted as missing, and tapping an item opens its page', async () => {
+test('parts used in open repairs are not counted as missing', async () => {
   const item = (name: string, scanned: number, qty: number, fitted = 0) => ({
     ...{ id: name, name, sku: name, scanned, qty, fitted },
   })
@@ -69,17 +69,9 @@ test('parts used in open repairs are not counted as missing, and tapping an item
   ]
   const none = { found_devices: [], missing: [], unexpected: [], in_stock: 0 }
   mockServer({ 'POST /barcodes/count': { ...none, found_items } })
-  await openScreen(
-    <>
-      <StockCountPage />
-      <CurrentUrl />
-    </>,
-  )
+  await openScreen(<StockCountPage />)
   await tap(screen.getByRole('button', { name: 'Check against stock' }))
-  const rows = screen.getAllByRole('button', { name: /scanned \d of/ })
-  expect(rows.map((row) => row.textContent).join('|')).toMatch(
-    /^Cable.*matches\|Panel.*2 in repairs.*matches\|Flex.*matches\|Charger.*2 of 6.*differs$/,
+  expect(document.body.textContent).toMatch(
+    /Cable.*matches.*Panel.*2 in repairs.*matches.*Flex.*matches.*Charger.*2 of 6.*differs/,
   )
-  await tap(rows[3]!)
-  await screen.findByText('/accessories/Charger')
 })

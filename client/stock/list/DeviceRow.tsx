@@ -26,7 +26,6 @@ export function DeviceRow({ unit, onClick }: { unit: Device; onClick?: (() => vo
           <span className="number">{unit.imei1}</span>
           <Badge text={`stock.condition.${unit.condition}`} />
           {showsPtaWarning && <Badge tone="gold" text={`stock.pta.${unit.pta_status}`} />}
-          <ReservedBadge unit={unit} />
           <IdCheckBadge status={unit.verification_status} />
           <FaultChip faults={unit.faults} />
           <LockBadge type={unit.lock_type} />

@@ -1,5 +1,5 @@
 import { FileText, SlidersHorizontal } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useBrandsQuery } from '../../foundation/connection/reads.ts'
@@ -29,8 +29,6 @@ interface Props {
   /** The list shows only one model. A chip above this bar names it. */
   showsOneModel: boolean
   onReports: () => void
-  /** Shown after the buttons, in the same line. */
-  children?: ReactNode
 }
 
 /** The buttons for filters, order and reports, with the active filters below them. */
@@ -42,7 +40,6 @@ export function FilterBar({
   visibleCount,
   showsOneModel,
   onReports,
-  children,
 }: Props) {
   const { pick, cls } = useUiLanguage()
   const { selection, extraFilters, mode: selectedCard, sort } = filters
@@ -78,7 +75,6 @@ export function FilterBar({
           text="sfx.reports"
           onClick={onReports}
         />
-        {children}
       </div>
       <ActiveFilterChips
         selection={selection}
@@ -177,7 +173,6 @@ function ActiveFilterChips({
     ...createSelectionChips('brand', findBrandName),
     ...createSelectionChips('condition', createLabelFunction('stock.condition.')),
     ...createSelectionChips('pta', createLabelFunction('stock.pta.')),
-    ...createSelectionChips('verification', createLabelFunction('stock.verification.')),
     ...createExtraFilterChip('min', `${pick('devx.priceMin')} ${extraFilters.min}`),
     ...createExtraFilterChip('max', `${pick('devx.priceMax')} ${extraFilters.max}`),
     ...createExtraFilterChip('grade', gradeLabel(extraFilters.grade)),
@@ -189,13 +184,7 @@ function ActiveFilterChips({
     ...createExtraFilterChip('costMax', `${pick('stock.fx.costMax')} ${extraFilters.costMax}`),
     ...createExtraFilterChip('lock', pick('devx.lockUnchecked')),
   ]
-  // Hide this text on a phone, to leave more room for the first unit.
-  if (!chips.length)
-    return isPartialList ? null : (
-      <div className="max-wide:hidden">
-        <Text text="sfx.none" size="sm" tone="muted" />
-      </div>
-    )
+  if (!chips.length) return isPartialList ? null : <Text text="sfx.none" size="sm" tone="muted" />
   return (
     <div data-testid="active-filters" className="sideways flex items-center gap-1.5 wide:flex-wrap">
       {chips.map(({ key, label, remove }) => (

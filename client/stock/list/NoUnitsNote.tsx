@@ -1,10 +1,14 @@
 import { EmptyNote, LoadState } from '../../foundation/kit/index.ts'
+import type { TextKey } from '../../texts/index.ts'
 
-/**
- * Shown if the shop has no unit in stock. `isFetching`: the empty answer is being read again. Somebody may just have entered the
- * first unit, so don't say yet that there is none.
- */
-export function NoUnitsNote({ isFetching }: { isFetching: boolean }) {
-  if (isFetching) return <LoadState />
-  return <EmptyNote text="stock.noDevices" />
+interface Props {
+  text?: TextKey
+  /**
+   * The empty answer is being read again. Somebody may just have entered the first unit, so don't say yet that there is none.
+   */
+  isFetching: boolean
 }
+
+/** Shown if the shop has no unit in stock. */
+export const NoUnitsNote = ({ text = 'counter.noStock', isFetching }: Props) =>
+  isFetching ? <LoadState /> : <EmptyNote text={text} />

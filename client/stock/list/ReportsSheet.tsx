@@ -1,7 +1,7 @@
 import { Tags } from 'lucide-react'
 import { useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
-import { DocLanguageToggle, ExportButtons, withQuery } from '../../foundation/documents/index.ts'
+import { ExportButtons, withQuery } from '../../foundation/documents/index.ts'
 import { BottomSheet, Card, SquareButton, Text } from '../../foundation/kit/index.ts'
 import { PrintButtons } from './PrintButtons.tsx'
 
@@ -24,7 +24,6 @@ function PriceListsButton({ path }: { path: FilePath }) {
       <BottomSheet open={isOpen} onClose={() => setOpen(false)} title="plist.title">
         <div className="space-y-3">
           <Text text="plist.intro" tone="muted" />
-          <DocLanguageToggle path={path} />
           <PriceListBlock path={path} audience="staff" name="stock-prices" />
           <PriceListBlock path={path} audience="customer" name="phones-for-sale" />
         </div>

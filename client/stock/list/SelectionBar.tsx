@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { type ReclassifyTarget, reclassifyTargets } from '../../../contract/stock/lists.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BottomBar, Button } from '../../foundation/kit/index.ts'
 import { withValues } from '../../foundation/text/translator.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
@@ -14,7 +13,6 @@ interface Props {
 }
 
 export function SelectionBar({ selectedIds, onSelectAll, onReclassified }: Props) {
-  const mayReclassify = useIsOwnerOrManager()
   const [sheet, setSheet] = useState<'stickers' | 'retype'>()
   const [newCategory, setNewCategory] = useState<ReclassifyTarget>('tablet')
   if (!selectedIds) return null
@@ -29,15 +27,13 @@ export function SelectionBar({ selectedIds, onSelectAll, onReclassified }: Props
         disabled={!selectedIds.length}
         onClick={() => setSheet('stickers')}
       />
-      {mayReclassify && (
-        <Button
-          {...buttonProps}
-          variant="secondary"
-          text="devx.retype"
-          disabled={!selectedIds.length}
-          onClick={() => setSheet('retype')}
-        />
-      )}
+      <Button
+        {...buttonProps}
+        variant="secondary"
+        text="devx.retype"
+        disabled={!selectedIds.length}
+        onClick={() => setSheet('retype')}
+      />
       <StickerDialog kind="devices" ids={selectedIds} open={sheet === 'stickers'} onClose={closeSheet} />
       {sheet === 'retype' && (
         <RetypeSheet

@@ -1,6 +1,5 @@
 import type { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { defaultGrades, deviceConditions, ptaAnswers } from '../../../contract/stock/values.ts'
-import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
 import {
   AmountField,
@@ -60,7 +59,6 @@ export function StockFilterSheet({
   ...moreFilterProps
 }: Props) {
   const { pick } = useUiLanguage()
-  const { mobiles: sellsMobiles } = useTradeLines()
   const renderGroup = (
     filterName: keyof StockSelection,
     title: TextValue,
@@ -109,8 +107,7 @@ export function StockFilterSheet({
           'device.condition',
           createFilterOptions('stock.condition.', deviceConditions),
         )}
-        {sellsMobiles &&
-          renderGroup('pta', 'stock.ptaShort', 'device.pta', createFilterOptions('stock.pta.', ptaAnswers))}
+        {renderGroup('pta', 'stock.ptaShort', 'device.pta', createFilterOptions('stock.pta.', ptaAnswers))}
         <MoreFilters {...moreFilterProps} />
         <BottomBar>
           <Button

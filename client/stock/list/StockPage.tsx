@@ -3,7 +3,7 @@ import { useCallback, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { shopKey } from '../../foundation/connection/queries.ts'
 import { useStockStatusQuery } from '../../foundation/connection/reads.ts'
-import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import {
   BottomSheet,
   EmptyNote,
@@ -16,7 +16,6 @@ import {
   tints,
   toggleValue,
 } from '../../foundation/kit/index.ts'
-import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { useBarcodeScan, useOpenScannedCode } from '../../foundation/scan/index.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -120,7 +119,6 @@ interface HeaderProps {
 
 function StockHeader({ isSelecting, onToggleSelecting, onImeiLookup }: HeaderProps) {
   const navigate = useNavigate()
-  const { mobiles: sellsMobiles } = useTradeLines()
   return (
     <PageHeader
       title="stock.title"
@@ -134,9 +132,7 @@ function StockHeader({ isSelecting, onToggleSelecting, onImeiLookup }: HeaderPro
             isSwitchedOn={isSelecting}
             onClick={() => onToggleSelecting(!isSelecting)}
           />
-          {sellsMobiles && (
-            <SquareButton icon={<ScanSearch size={20} />} text="stock.imeiLookup" onClick={onImeiLookup} />
-          )}
+          <SquareButton icon={<ScanSearch size={20} />} text="stock.imeiLookup" onClick={onImeiLookup} />
           <SquareButton
             icon={<Plus size={20} />}
             text="counter.addStock"
@@ -154,8 +150,8 @@ type UnitListProps = Omit<StockUnitsProps, 'rows' | 'columnSort' | 'onSort'> & {
 /** The units that match, or what to do if there are none. */
 function UnitList({ stockSearch, ...viewProps }: UnitListProps) {
   const { rows, q, filters, modelId, columnSort, setColumnSort } = stockSearch
-  // At a desk the status cards are above the list. Show the list after them, so that no unit moves under the mouse.
-  const { isLoading: isLoadingCards } = useStockStatusQuery(filters.kind, useIsWideScreen())
+  // The status cards are above the list. Show the list after them, so that no unit moves under the user's finger.
+  const { isLoading: isLoadingCards } = useStockStatusQuery(filters.kind)
   if (!rows || isLoadingCards) return <LoadState error={stockSearch.error} retry={stockSearch.refetch} />
   if (!rows.length) {
     if (q) return <UnitsOutsideFilters q={q} />
@@ -165,7 +161,7 @@ function UnitList({ stockSearch, ...viewProps }: UnitListProps) {
     return isFiltered ? (
       <EmptyNote text="common.nothingFound" />
     ) : (
-      <NoUnitsNote isFetching={stockSearch.isFetching} />
+      <NoUnitsNote text="stock.noDevices" isFetching={stockSearch.isFetching} />
     )
   }
   return <StockUnits rows={rows} columnSort={columnSort} onSort={setColumnSort} {...viewProps} />

@@ -37,7 +37,6 @@ export function StockStatusCards({ kind, selectedCard, onSelectCard }: Props) {
       onClick={() => onSelectCard(selectedCard === card ? '' : card)}
     />
   )
-  const amanatText = `${pick('stock.status.on_loan')} ${formatWhole(units.on_loan)}`
   return (
     <div data-testid="status-cards" className="sideways flex gap-2 wide:flex-wrap">
       {renderCard(
@@ -54,12 +53,7 @@ export function StockStatusCards({ kind, selectedCard, onSelectCard }: Props) {
           items.reserved > 0 &&
           fillIn(pick('stock.card.itemsHeld'), { n: formatWhole(items.reserved) }),
       )}
-      {renderCard(
-        'with_customer_for_approval',
-        'stock.card.approval',
-        units.approval,
-        units.on_loan > 0 && amanatText,
-      )}
+      {renderCard('with_customer_for_approval', 'stock.card.approval', units.approval)}
       {renderCard('inspection', 'stock.card.inspection', units.inspection)}
       {renderCard('in_repair', 'stock.card.repair', units.in_repair)}
       {renderCard('faulty', 'stock.card.faulty', units.faulty)}

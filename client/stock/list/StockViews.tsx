@@ -169,11 +169,7 @@ function UnitValues({
     <>
       {/* Set the direction of the line to that of the screen, whatever script its first value has. */}
       {ur && '\u200f'}
-      <DotSeparated>
-        {columnValues(unit, fields, pick, excludedKeys).map(({ column, value }) =>
-          column.numeric ? `${pick(column.label)} ${value}` : value,
-        )}
-      </DotSeparated>
+      <DotSeparated>{columnValues(unit, fields, pick, excludedKeys).map(({ value }) => value)}</DotSeparated>
     </>
   )
 }

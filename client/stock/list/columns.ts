@@ -1,7 +1,6 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import {
   daysInStock,
-  priceSortKey,
   type StockColumnKey,
   sortRowsBy,
   stockColumnKeys,
@@ -89,13 +88,15 @@ export const columnValues = (
     return isEmptyValue(value) ? [] : { column, value }
   })
 
-/**
- * Returns the chosen columns, without those that are empty for all listed units. `String` replaces `pick`, because
- * this check needs no translated texts.
- */
+/** Columns that are hidden while no listed unit has a value: salesmen see no cost, and the others are only for Apple devices. */
+const columnsHiddenIfEmpty: StockColumnKey[] = ['cost', 'cycles', 'region', 'sim']
+
+/** Returns the chosen columns of the table. `String` replaces `pick`, because this check needs no translated texts. */
 export const visibleTableColumns = (fields: StockColumnKey[], rows: Device[]) =>
   stockColumns.filter(
-    ({ key, getValue }) => fields.includes(key) && rows.some((unit) => !isEmptyValue(getValue(unit, String))),
+    ({ key, getValue }) =>
+      fields.includes(key) &&
+      (!columnsHiddenIfEmpty.includes(key) || rows.some((unit) => !isEmptyValue(getValue(unit, String)))),
   )
 
 export interface ColumnSort {
@@ -114,7 +115,6 @@ export const nextColumnSort = (columnSort: ColumnSort | null, key: ColumnSort['k
 export function sortByColumn(rows: Device[], columnSort: ColumnSort | null, pick: TextLookup): Device[] {
   if (!columnSort) return rows
   const { key, isAscending } = columnSort
-  if (key === 'asking') return sortRowsBy(rows, priceSortKey, isAscending)
   return sortRowsBy(
     rows,
     (unit) => (key === 'name' ? deviceTitle(unit) : columns[key].getValue(unit, pick)),

@@ -1,31 +1,17 @@
 import { useEffect, useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
-import { sortNameMatchesFirst } from '../../../contract/search.ts'
 import type { Device, DeviceFilter } from '../../../contract/stock/devices.ts'
-import { priceSortKey, type StockColumnKey, sortRowsBy } from '../../../contract/stock/lists.ts'
-import {
-  deviceCategories,
-  deviceConditions,
-  deviceStatuses,
-  ptaStatuses,
-  shelfStatuses,
-  verificationStatuses,
-} from '../../../contract/stock/values.ts'
+import { type StockColumnKey, sortRowsBy } from '../../../contract/stock/lists.ts'
+import { deviceCategories, deviceConditions, ptaStatuses } from '../../../contract/stock/values.ts'
 import { activeShopKey, queryString } from '../../foundation/connection/queries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import type { ColumnSort } from './columns.ts'
 import type { CategoryFilter } from './StockKindChips.tsx'
 
-/** The selected values of each filter. `verification` has no checkboxes: only links from the audit set it. */
-export type StockSelection = Record<'status' | 'brand' | 'condition' | 'pta' | 'verification', string[]>
+/** The selected values of each filter. */
+export type StockSelection = Record<'status' | 'brand' | 'condition' | 'pta', string[]>
 
-export const emptySelection: StockSelection = {
-  status: [],
-  brand: [],
-  condition: [],
-  pta: [],
-  verification: [],
-}
+export const emptySelection: StockSelection = { status: [], brand: [], condition: [], pta: [] }
 
 export const emptyExtraFilters = {
   grade: '',
@@ -69,32 +55,25 @@ const defaultFilters: StockFilters = {
 }
 
 // Save the filters for each shop and user. Brands and dealers belong to one shop, and would find nothing in another.
-const buildStorageKey = () => `stock.filters.v4.${activeShopKey()}.${useSession.getState().me?.user.id}`
+const buildStorageKey = () => `stock.filters.v5.${activeShopKey()}.${useSession.getState().me?.user.id}`
 
 /**
  * Returns the initial filters. If the URL contains filters, only those apply. Otherwise the page begins with the last filters of
  * this browser tab.
  */
 export function readInitialFilters(searchParams: URLSearchParams): StockFilters {
-  if (
-    !['status', 'condition', 'pta_status', 'verification', 'category', 'model_id', 'brand_id'].some((name) =>
-      searchParams.get(name),
-    )
-  )
+  if (!['condition', 'pta_status', 'category', 'model_id', 'brand_id'].some((name) => searchParams.get(name)))
     return readStoredFilters()
   const listValuesInUrl = <Value extends string>(name: string, allowedValues: readonly Value[]) =>
-    allowedValues.filter((value) => searchParams.getAll(name).includes(value))
-  const statusesInUrl = listValuesInUrl('status', deviceStatuses)
+    allowedValues.filter((value) => value === searchParams.get(name))
   return {
     ...defaultFilters,
     kind: listValuesInUrl('category', deviceCategories)[0] ?? '',
     selection: {
-      // Include faulty units, because the figures that link to this list count them, too.
-      status: statusesInUrl.length ? statusesInUrl : [...shelfStatuses],
+      ...defaultFilters.selection,
       brand: searchParams.getAll('brand_id'),
       condition: listValuesInUrl('condition', deviceConditions),
       pta: listValuesInUrl('pta_status', ptaStatuses),
-      verification: listValuesInUrl('verification', verificationStatuses),
     },
   }
 }
@@ -173,7 +152,6 @@ export function toDeviceFilter({
     category: kind,
     conditions: selection.condition.join(),
     pta_statuses: selection.pta.join(),
-    verification: selection.verification.join(),
     limit: maxListedUnits,
     grade: extraFilters.grade,
     ram_gb: numberOrUndefined(extraFilters.ram),
@@ -195,18 +173,17 @@ export function toDeviceFilter({
 /** Returns the units of the selected brands, in the order that the user has chosen. */
 export function filterAndSortUnits(
   units: Device[],
-  { selection, sort, q }: Pick<StockListQuery, 'selection' | 'sort' | 'q'>,
+  { selection, sort }: Pick<StockListQuery, 'selection' | 'sort'>,
 ): Device[] {
   const brandUnits = selection.brand.length
     ? units.filter((unit) => selection.brand.includes(unit.brand_id))
     : units
   const sortsByPrice = sort === 'priceLow' || sort === 'priceHigh'
-  const sortedUnits = sortRowsBy(
+  return sortRowsBy(
     brandUnits,
-    (unit) => (sortsByPrice ? priceSortKey(unit) : Date.parse(unit.first_seen_at)),
+    (unit) => (sortsByPrice ? (unit.asking_price ?? 0) : Date.parse(unit.first_seen_at)),
     sort === 'priceLow' || sort === 'oldest',
   )
-  return q ? sortNameMatchesFirst(sortedUnits, q) : sortedUnits
 }
 
 const exportParamsBySort: Record<StockSort, object> = {

@@ -10,7 +10,6 @@ import { openScreen, tap } from '../../testing/screen.tsx'
 import { mockServer, refusal } from '../../testing/server.ts'
 import { readStickerPrefs } from '../stickers/stickerPrefs.ts'
 import { sortByColumn, visibleTableColumns } from './columns.ts'
-import { DeviceRow } from './DeviceRow.tsx'
 import {
   emptySelection,
   filterAndSortUnits,
@@ -37,7 +36,6 @@ const buildFilters = (changes: object, route = '') => ({
 
 test.each([
   [{}, '', 'status=all&cols=name&statuses=in_stock'],
-  [{}, 'status=in_stock&status=faulty', 'status=all&cols=name&statuses=in_stock%2Cfaulty'],
   [{ selection: emptySelection }, '', 'status=all&cols=name'],
   [{ mode: 'faulty' }, '', 'status=faulty&cols=name'],
   [
@@ -47,13 +45,8 @@ test.each([
   ],
   [
     {},
-    'verification=flagged&category=watch&condition=odd',
-    'status=all&cols=name&statuses=in_stock%2Cfaulty&category=watch&verification=flagged',
-  ],
-  [
-    {},
-    'verification=flagged&verification=pending',
-    'status=all&cols=name&statuses=in_stock%2Cfaulty&verification=pending%2Cflagged',
+    'category=watch&condition=used&pta_status=odd',
+    'status=all&cols=name&statuses=in_stock&category=watch&conditions=used',
   ],
 ])('the stock export uses the filters of the list: %o, opened with "%s"', (changes, route, query) => {
   expect(stockExportPath(buildFilters(changes, route), [], null)).toBe(`/api/v1/exports/stock?${query}`)
@@ -70,14 +63,6 @@ test('a price filter can start at 0, and a salesman’s stored cost filter is ig
   })
 })
 
-test('a phone in the stock list shows its asking price and the customer for whom it is reserved', async () => {
-  const prices = { asking_price: 45_000, cost_price: 40_000 }
-  const people = { source_party_name: 'Hamza', reserved_party_id: 'ali', reserved_party_name: 'Ali' }
-  await openScreen(<DeviceRow unit={aRecord(Device, { ...prices, ...people })} />)
-  screen.getByText('Reserved for Ali')
-  expect(screen.getAllByText(/^Rs/).map((price) => price.textContent)).toEqual(['Rs. 45,000'])
-})
-
 test.each([
   [true, [85, 100, null]],
   [false, [100, 85, null]],
@@ -88,31 +73,26 @@ test.each([
   ).toEqual(order)
 })
 
-test('the stock table has no column that is empty in every row', () => {
-  const unit = (more: Partial<Device>) =>
-    aRecord(Device, { storage_name: null, cost_price: undefined, ...more })
+test('the stock table hides only costs and columns for Apple devices while they are empty in every row', () => {
+  const unit = (more: Partial<Device>) => aRecord(Device, { cost_price: undefined, ...more })
   const columnsOf = (units: Device[]) =>
-    visibleTableColumns(['storage', 'battery', 'days', 'cost'], units).map(({ key }) => key)
-  expect(columnsOf([unit({}), unit({})])).toEqual(['days'])
-  expect(columnsOf([unit({ battery_health: 91 }), unit({ cost_price: 0 })])).toEqual([
+    visibleTableColumns(['battery', 'cycles', 'cost'], units).map(({ key }) => key)
+  expect(columnsOf([unit({}), unit({})])).toEqual(['battery'])
+  expect(columnsOf([unit({ battery_cycles: 0 }), unit({ cost_price: 0 })])).toEqual([
     'battery',
-    'days',
+    'cycles',
     'cost',
   ])
 })
 
-test('sorted by newest or oldest, units whose name matches the search come first', () => {
-  const unit = (id: string, words: string, first_seen_at: string) =>
-    aRecord(Device, { id, words, first_seen_at })
-  const units = [
-    unit('from Apple House', 'samsunggalaxya 15\t', '2026-03-01T00:00:00Z'),
-    unit('late', 'appleiphone 13\t', '2026-02-01T00:00:00Z'),
-    unit('early', 'appleiphone 12\t', '2026-01-01T00:00:00Z'),
-  ]
-  const listSortedIds = (changes: object) =>
-    filterAndSortUnits(units, buildFilters({ q: 'apple', ...changes })).map(({ id }) => id)
-  expect(listSortedIds({})).toEqual(['late', 'early', 'from Apple House'])
-  expect(listSortedIds({ sort: 'oldest' })).toEqual(['early', 'late', 'from Apple House'])
+test('sorted by price, units without a price count as 0', () => {
+  const units = [null, 900, 500].map((asking_price) => aRecord(Device, { asking_price }))
+  const listPrices = (sort: string) =>
+    filterAndSortUnits(units, buildFilters({ sort })).map(({ asking_price }) => asking_price)
+  expect([listPrices('priceLow'), listPrices('priceHigh')]).toEqual([
+    [null, 500, 900],
+    [900, 500, null],
+  ])
 })
 
 test('a laptop’s short description lists processor, memory, drives and display size', () => {
@@ -139,20 +119,6 @@ test('the selected filter card is remembered when the stock page is left, but no
   expect(buildFilters({}).mode).toBe('faulty')
   useSession.setState({ activeShopId: 'another' })
   expect(buildFilters({}).mode).toBe('')
-})
-
-test('the stock table of a laptop shop has no columns that only apply to phones', async () => {
-  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(200)
-  const laptop = aRecord(Device, { category: 'laptop', brand_name: 'Dell', condition: 'used' })
-  mockServer({ 'GET /devices': [laptop] })
-  await openScreen(<StockPage />)
-  act(() =>
-    useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'laptops'] } } })),
-  )
-  await tap(screen.getByRole('button', { name: 'Table' }))
-  screen.getByRole('columnheader', { name: /Condition/ })
-  await tap(screen.getByText('Fields'))
-  expect(screen.queryByText('PTA')).toBeNull()
 })
 
 test('the stock page of a shop without accessories has no cards for them', async () => {
@@ -212,15 +178,15 @@ test('with a filter, an empty stock list says "Nothing found" instead of "No dev
   screen.getByText('Nothing found')
 })
 
-test('an empty stock no longer says "No devices" while it is read again', async () => {
+test('an empty stock no longer says "No phones in stock" while it is read again', async () => {
   let devices: Device[] | Promise<Device[]> = []
   mockServer({ 'GET /devices': () => devices })
   await openScreen(<InStockSearch maxRows={5} onPick={() => {}} />)
-  screen.getByText(/^No devices/)
+  screen.getByText('No phones in stock')
   let answer = (_: Device[]) => {}
   devices = new Promise((resolve) => (answer = resolve))
   act(() => void refreshShopData())
-  await waitFor(() => expect(screen.queryByText(/^No devices/)).toBeNull())
+  await waitFor(() => expect(screen.queryByText('No phones in stock')).toBeNull())
   await act(async () => answer([aRecord(Device, { id: 'u', model_name: 'Galaxy A15' })]))
   await screen.findByText(/Galaxy A15/)
 })

@@ -24,10 +24,10 @@ export function useMatchingUnits(searchParams: URLSearchParams) {
   const rows = useMemo(
     () =>
       units &&
-      sortByColumn(filterAndSortUnits(units, { selection, sort, q }), columnSort, (text) =>
+      sortByColumn(filterAndSortUnits(units, { selection, sort }), columnSort, (text) =>
         pickInLanguage(language, text),
       ),
-    [units, selection, sort, q, columnSort, language],
+    [units, selection, sort, columnSort, language],
   )
   return {
     search,

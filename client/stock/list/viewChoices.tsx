@@ -7,7 +7,6 @@ import {
   writeTextToLocalStorage,
   writeToLocalStorage,
 } from '../../foundation/connection/localStorage.ts'
-import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
   BottomBar,
   BottomSheet,
@@ -73,13 +72,8 @@ export function StockViewSwitch(choiceProps: ChoiceProps<StockView>) {
   )
 }
 
-/** Columns that only phones, tablets and watches need. A laptop shows its serial number in the IMEI column. */
-const mobileOnlyColumns: StockColumnKey[] = ['pta', 'sim_time', 'region', 'sim', 'simlock', 'imei2', 'serial']
-
 export function StockFieldsPicker({ value, onChange }: ChoiceProps<StockColumnKey[]>) {
   const [isOpen, setOpen] = useState(false)
-  const { mobiles: sellsMobiles } = useTradeLines()
-  const offeredColumns = stockColumns.filter(({ key }) => sellsMobiles || !mobileOnlyColumns.includes(key))
   const closeSheet = () => setOpen(false)
   const toggleColumn = (toggledKey: StockColumnKey, isVisible: boolean) =>
     onChange(stockColumnKeys.filter((key) => (key === toggledKey ? isVisible : value.includes(key))))
@@ -91,7 +85,7 @@ export function StockFieldsPicker({ value, onChange }: ChoiceProps<StockColumnKe
           <Text text="stock.fields.hint" size="sm" tone="muted" />
         </WithHelp>
         <div className="my-2 grid grid-cols-2 gap-x-3">
-          {offeredColumns.map(({ key, label }) => (
+          {stockColumns.map(({ key, label }) => (
             <Checkbox
               key={key}
               text={label}

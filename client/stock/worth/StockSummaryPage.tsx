@@ -3,7 +3,6 @@ import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { StockWorth } from '../../../contract/stock/shelf.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { useStockStatusQuery, useTallyAccessQuery } from '../../foundation/connection/reads.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatWhole, lakhs, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -13,7 +12,6 @@ import {
   Columns,
   DirChevron,
   DotSeparated,
-  EmptyNote,
   Figure,
   LoadState,
   PageHeader,
@@ -23,16 +21,11 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { BrandInitials } from '../list/DeviceRow.tsx'
 import { NoUnitsNote } from '../list/NoUnitsNote.tsx'
-import { ItemsStockCard } from '../list/StockStatusCards.tsx'
 import { TallyCard } from './TallyCard.tsx'
 
 export function StockSummaryPage() {
   const navigate = useNavigate()
-  const { data: worth, error, refetch } = useShopQuery('/api/v1/reports/stock-summary')
-  const { data: status, isFetching } = useStockStatusQuery()
-  // If staff have asked to print the list for counting, show the page even without stock, because the owner answers them here.
-  const hasTallyRequests = Boolean(useTallyAccessQuery().data?.requests?.length)
-  if (status?.units.on_hand === 0 && !hasTallyRequests) return <EmptyStockPage isFetching={isFetching} />
+  const { data: worth, error, refetch, isFetching } = useShopQuery('/api/v1/reports/stock-summary')
   return (
     <>
       <PageHeader
@@ -44,8 +37,7 @@ export function StockSummaryPage() {
             <SquareButton
               icon={<List size={20} />}
               text="counter.seeList"
-              // The worth includes faulty phones, so list them, too.
-              onClick={() => navigate('/stock?status=in_stock&status=faulty')}
+              onClick={() => navigate('/stock')}
             />
           </>
         }
@@ -64,22 +56,24 @@ export function StockSummaryPage() {
           </Card>
         </Column>
         <Column>
-          {worth ? <WorthByBrand worth={worth} /> : <LoadState error={error} retry={refetch} />}
+          {worth ? (
+            <WorthByBrand worth={worth} isFetching={isFetching} />
+          ) : (
+            <LoadState error={error} retry={refetch} />
+          )}
         </Column>
       </Columns>
     </>
   )
 }
 
-const EmptyStockPage = ({ isFetching }: { isFetching: boolean }) => (
-  <>
-    <PageHeader title="counter.stockTitle" help="counter.stockPage" />
-    <NoUnitsNote isFetching={isFetching} />
-    <ItemsStockCard />
-  </>
-)
-
-function WorthByBrand({ worth: { basis, value, count, brands } }: { worth: StockWorth }) {
+function WorthByBrand({
+  worth: { basis, value, count, brands },
+  isFetching,
+}: {
+  worth: StockWorth
+  isFetching: boolean
+}) {
   const { pick } = useUiLanguage()
   const [expandedBrandId, setExpandedBrandId] = useState<string>()
   return (
@@ -101,7 +95,7 @@ function WorthByBrand({ worth: { basis, value, count, brands } }: { worth: Stock
         }
       />
       {brands.length === 0 ? (
-        <EmptyNote text="counter.noStock" />
+        <NoUnitsNote isFetching={isFetching} />
       ) : (
         <Section title="counter.tapBrand" help="counter.stockBrands">
           <CardList>

@@ -105,10 +105,7 @@ export function InvoicesPage() {
   return (
     <div className="space-y-2 wide:space-y-3">
       <PageHeader title="inv.title" help="invoices.page" />
-      {/* Hidden on a phone, to make room for the first bills. */}
-      <div className="max-wide:hidden">
-        <Text text="inv.hint" size="sm" tone="muted" />
-      </div>
+      <Text text="inv.hint" size="sm" tone="muted" />
       <SearchBox value={search} onChange={setSearch} placeholder="inv.search" scan help="invoices.search" />
       <Columns split="narrow-wide">
         <Column isSticky>

@@ -21,7 +21,6 @@ export const stockCount = defineRoutes((on) => {
 
 interface Unit {
   id: string
-  label: string
   status: DeviceStatus | 'written_off'
   imei1: string
   imei2: string | null
@@ -79,7 +78,7 @@ async function compareWithShelf(
       foundItems.add(item)
     }
   }
-  const toUnitSummary = ({ id, label, imei1, barcode }: Unit) => ({ id, label, imei1, barcode })
+  const toUnitSummary = ({ id, imei1, barcode }: Unit) => ({ id, imei1, barcode })
   return {
     found_devices: [...foundUnits].map(toUnitSummary),
     missing: shelfUnits.filter((unit) => !foundUnits.has(unit)).map(toUnitSummary),
@@ -94,7 +93,7 @@ const listCandidates = (tx: Transaction, shop: string, codes: string[]) =>
   listViaJson<Unit>(
     tx,
     sql`
-    select device.id, ${joinedUnitLabelSql} as label, ${displayStatusSql} as status, imei1, imei2, serial_key, barcode, manufacturer_code
+    select device.id, ${displayStatusSql} as status, imei1, imei2, serial_key, barcode, manufacturer_code
     from device ${withNames}
     where device.shop_id = ${shop} and ${isNotRemovedSql} and device.id in (
       select id from device where shop_id = ${shop} and ${isOnShelfSql}

@@ -212,7 +212,7 @@ test.each([null, 'icloud'] as const)(
 )
 
 test('a change of category applies to all selected units or none, and also changes a model that only they use', async () => {
-  const { owner, hire } = await startShop()
+  const { owner } = await startShop()
   const { brand_id } = await findModel()
   const model = await expectOk<{ id: string }>(
     owner.post('/catalogue/models', { brand_id, name: 'Tab Own', category: 'phone' }),
@@ -222,15 +222,17 @@ test('a change of category applies to all selected units or none, and also chang
     await enterPhone(owner, { model_id: model.id }),
   ]
   const patched = await enterPhone(owner, { condition: 'patched', patch_details: 'IMEI' })
-  const ask = (step: string, units: Device[], user = owner) =>
-    user.post(`/devices/reclassify/${step}`, { device_ids: units.map(({ id }) => id), to_category: 'tablet' })
+  const ask = (step: string, units: Device[]) =>
+    owner.post(`/devices/reclassify/${step}`, {
+      device_ids: units.map(({ id }) => id),
+      to_category: 'tablet',
+    })
 
   expect((await ask('preview', [one, patched])).body).toMatchObject([
     { problems: ['model_is_phone'] },
     { problems: ['model_is_phone', 'patched_is_phone_only'] },
   ])
   expect((await ask('apply', [one, two, patched])).code).toBe('type_does_not_fit')
-  expect((await ask('apply', [one, two], await hire('salesman'))).status).toBe(403)
   expect((await owner.get('/devices?category=tablet')).body).toEqual([])
 
   await expectOk(ask('apply', [one, two]))

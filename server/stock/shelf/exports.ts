@@ -1,10 +1,5 @@
 import type { Device } from '../../../contract/stock/devices.ts'
-import {
-  defaultStockFields,
-  priceSortKey,
-  sortRowsBy,
-  stockColumnKeys,
-} from '../../../contract/stock/lists.ts'
+import { defaultStockFields, sortRowsBy, stockColumnKeys } from '../../../contract/stock/lists.ts'
 import { shelfStatuses } from '../../../contract/stock/values.ts'
 import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { searchWithSpellingCorrection } from '../../catalogue/goods-search.ts'
@@ -70,7 +65,6 @@ function sortUnits(
   { sort, desc }: Pick<StockExportRequest, 'sort' | 'desc'>,
 ): Device[] {
   if (sort === 'oldest') return sortRowsBy(units, (unit) => Date.parse(unit.first_seen_at), true)
-  if (sort === 'asking') return sortRowsBy(units, priceSortKey, !desc)
   const sortColumn = sort && createUnitColumns(paper)[sort]
   // Ignore a sort by a secret column, because the order alone would show which of two phones cost more.
   if (!sortColumn || (sortColumn.secret && !paper.showsSecrets)) return units
@@ -95,7 +89,12 @@ function createStockList(paper: Paper, units: Device[], { cols }: StockExportReq
   const chosenKeys = cols.length ? stockColumnKeys.filter((key) => cols.includes(key)) : defaultStockFields
   return {
     title: { en: 'Stock', ur: 'اسٹاک' },
-    content: [table(units, selectColumns(paper, units, ['name', ...chosenKeys]))],
+    content: [
+      table(
+        units,
+        (['name', ...chosenKeys] as const).map((key) => createUnitColumns(paper)[key]),
+      ),
+    ],
   }
 }
 

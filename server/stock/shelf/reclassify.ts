@@ -5,7 +5,7 @@ import { changeModelCategory } from '../../catalogue/catalogue.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
+import { type Asker, defineRoutes, type RequestTo, shopStaff } from '../../core/http/requests.ts'
 import { applyUnitEvents } from '../moves.ts'
 import { isNotRemovedSql } from '../unit-sql.ts'
 import { formatUnitName, readUnits, type Unit } from '../units.ts'
@@ -15,17 +15,14 @@ import { formatUnitName, readUnits, type Unit } from '../units.ts'
  * stay.
  */
 export const reclassifying = defineRoutes((on) => {
-  on.post(
-    '/devices/reclassify/preview',
-    { who: ownerOrManager, unlogged: true },
-    async (tx, asker, request) =>
-      (await checkReclassification(tx, asker, request)).map(({ unit: { id, imei1 }, problems }) => ({
-        id,
-        imei1,
-        problems,
-      })),
+  on.post('/devices/reclassify/preview', { who: shopStaff, unlogged: true }, async (tx, asker, request) =>
+    (await checkReclassification(tx, asker, request)).map(({ unit: { id, imei1 }, problems }) => ({
+      id,
+      imei1,
+      problems,
+    })),
   )
-  on.post('/devices/reclassify/apply', { who: ownerOrManager, idempotent: true }, reclassify)
+  on.post('/devices/reclassify/apply', { who: shopStaff, idempotent: true }, reclassify)
 })
 
 type ReclassifyRequest = RequestTo<'POST /devices/reclassify/apply'>

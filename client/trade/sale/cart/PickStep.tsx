@@ -79,8 +79,7 @@ export function PickStep({ search, cart, allowsNegativeStock, canHold, onOpenShe
                 value={Boolean(selectedUnits)}
                 onChange={(isSelecting) => setSelectedUnits(isSelecting ? [] : undefined)}
               />
-              {/* Hidden on a phone, to leave room for the list: the steps at the top give the same hint. */}
-              <span className="flex items-center gap-1 max-wide:hidden">
+              <span className="flex items-center gap-1">
                 <Text text="counter.tapPhone" size="sm" tone="muted" />
                 <HelpButton term="sale.pickPhone" size="sm" />
               </span>
