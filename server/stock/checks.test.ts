@@ -62,3 +62,15 @@ test('the suggested details of a model are the latest values from the shop’s o
   })
   expect((await other.owner.get(path)).body).toEqual({ model_number: null, ram_gb: null, specs: null })
 })
+
+test.each([
+  { model: 'Legion 5', specs: { gaming: true } },
+  { model: 'G580', specs: null },
+  { model: 'Prestige 14', specs: null },
+  { model: 'Katana 15', specs: { gaming: true } },
+])('the suggested details of a $model are $specs', async ({ model, specs }) => {
+  const { owner } = await startShop()
+  const { body: models } = await owner.get(`/catalogue/models?category=laptop&q=${model}`)
+  const { id } = models.find(({ name }: { name: string }) => name === model)
+  expect((await owner.get(`/devices/model-specs/${id}`)).body.specs).toEqual(specs)
+})

@@ -60,18 +60,43 @@ async function saveLockCheck(
   return readDevice(tx, asker.shop, id)
 }
 
-/** Reads the specifications of a model. Each value comes from the newest unit that has it. */
-function readModelSpecs(tx: Transaction, { shop }: Asker, { id }: RequestTo<'GET /devices/model-specs/:id'>) {
+/** Matches the brands and series of gaming laptops. */
+const gamingLaptopPattern = `^(${[
+  'HP (Omen|Victus|Pavilion Gaming)',
+  'Dell (Alienware|G[0-9])',
+  'Lenovo (Legion|LOQ|IdeaPad Gaming|IdeaPad Y)',
+  'Acer (Nitro|Predator)',
+  'Asus (ROG|TUF)',
+  'MSI (?!Creator|Prestige|Summit|Modern)',
+  'Razer Blade',
+  'Gigabyte (Aorus|[AG][0-9])',
+  'Infinix GT',
+].join('|')})`
+
+/**
+ * Reads the specifications of a model. Each value comes from the newest unit that has it. Gaming laptops are also recognised by
+ * their name.
+ */
+async function readModelSpecs(
+  tx: Transaction,
+  { shop }: Asker,
+  { id }: RequestTo<'GET /devices/model-specs/:id'>,
+): Promise<ModelSpecs> {
   const isOfModelSql = sql`device.shop_id = ${shop} and model_id = ${id} and ${isNotRemovedSql}`
   const newestValueSql = (column: 'model_number' | 'ram_gb') => sql`(
     select ${rawSql(column)} from device where ${isOfModelSql} and ${rawSql(column)} is not null order by came_in_at desc limit 1
   )`
-  return tx.one<ModelSpecs>(sql`
+  const { is_gaming, ...modelSpecs } = await tx.one<ModelSpecs & { is_gaming: boolean }>(sql`
     with spec as (
       select distinct on (key) key, value from device, jsonb_each(device.specs)
       where ${isOfModelSql} and jsonb_typeof(specs) = 'object' and key <> 'battery_hours'
       order by key, came_in_at desc
     )
     select ${newestValueSql('model_number')} as model_number, ${newestValueSql('ram_gb')} as ram_gb,
-      (select jsonb_object_agg(key, value) from spec) as specs`)
+      (select jsonb_object_agg(key, value) from spec) as specs,
+      exists (
+        select from model join brand on brand.id = brand_id
+        where model.id = ${id} and category = 'laptop' and concat_ws(' ', brand.name, model.name) ~* ${gamingLaptopPattern}
+      ) as is_gaming`)
+  return is_gaming ? { ...modelSpecs, specs: { gaming: true, ...modelSpecs.specs } } : modelSpecs
 }

@@ -99,7 +99,6 @@ test('an IMEI in Urdu digits is converted, and a wrong check digit only shows a 
     { 'GET /devices/imei/:number': { found: false, luhn_ok: false, times_bought: 0, device: null } },
   )
   screen.getByText('IMEI check digit is wrong, re-check')
-  expect(screen.queryByText(/^New IMEI/)).toBeNull()
   expect(requests.flatMap(({ params }) => params.number ?? [])).toEqual(['356938035643800'])
   expect((await saved()).imei1).toBe('356938035643800')
 })

@@ -124,10 +124,6 @@ export function FurtherUnitsFields({
       {furtherUnits.isEnteringMany && (
         <div className="space-y-3 rounded-control bg-ground p-3">
           <Text text={line.category === 'phone' ? 'many.hintPhone' : 'many.hint'} size="sm" tone="muted" />
-          {/* Show the count above the list, so that it is still visible after fifty scanned boxes. */}
-          <div aria-live="polite">
-            <Text text={withValues('many.count', { n: unitCount, total })} bold />
-          </div>
           <TextField
             name="next"
             label={hasImei ? 'many.next' : 'many.nextSerial'}
@@ -174,6 +170,9 @@ export function FurtherUnitsFields({
               )
             })}
           </ol>
+          <div aria-live="polite">
+            <Text text={withValues('many.count', { n: unitCount, total })} bold />
+          </div>
         </div>
       )}
     </div>

@@ -94,9 +94,8 @@ export function InBranchBadge({ lookup }: { lookup: ImeiLookup | undefined }) {
   return shop ? <Badge tone="bad" text={withValues('stock.inBranch', { shop })} /> : null
 }
 
-/** Whether no shop of the business knows the number. An IMEI that looks mistyped doesn't count as new. */
-export const isNewImeiOrSerial = ({ found, in_branch, luhn_ok }: ImeiLookup) =>
-  !found && !in_branch && luhn_ok !== false
+/** Whether no shop of the business knows the number. */
+export const isNewImeiOrSerial = ({ found, in_branch }: ImeiLookup) => !found && !in_branch
 
 interface NumberProps extends LineProps {
   isStockEdit: boolean

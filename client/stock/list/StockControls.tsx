@@ -61,23 +61,23 @@ function ListSummary({
 }) {
   const { pick, cls } = useUiLanguage()
   const renderTotal = (label: string, amount: number) => (
-    <span>
+    <span className="whitespace-nowrap">
       {label} <b className="number text-ink">{formatMoney(amount)}</b>
     </span>
   )
   return (
     <div
       data-testid="stock-summary"
-      className={`flex flex-1 items-center gap-x-3 whitespace-nowrap text-muted wide:flex-wrap wide:justify-end ${cls('sm')}`}
+      className={`flex flex-wrap items-center gap-x-2 text-muted wide:flex-1 wide:justify-end ${cls('sm')}`}
     >
       <b className="text-ink">
         {fillIn(pick(`stock.countBy.${category || 'all'}`), { n: formatWhole(rows.length) })}
       </b>
-      <span className="wide:order-last">
-        <HelpButton term="stock.card" size="sm" />
-      </span>
       {renderTotal(pick('sfx.askingTotal'), sumPrices(rows, 'asking_price'))}
       {canSeeCost && renderTotal(pick('sfx.costTotal'), sumPrices(rows, 'cost_price'))}
+      <span className="-ms-1">
+        <HelpButton term="stock.card" size="sm" />
+      </span>
     </div>
   )
 }

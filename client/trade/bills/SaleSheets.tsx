@@ -39,14 +39,10 @@ export function ChangeCustomerSheet({ sale, onClose }: Props) {
   const [newCustomer, setNewCustomer] = useState<Party | null>(null)
   const { reason, isMissing: isReasonMissing, field: reasonField } = useReason(minCorrectionReasonLength)
   const changeMutation = useShopMutation('POST', () => `/api/v1/sales/${sale.id}/customer`)
-  const hasUnits = sale.lines.some((line) => line.device_id)
   return (
     <BottomSheet open onClose={onClose} title="sale.fix.title">
       <div className="space-y-4">
-        <Text
-          text={!sale.party_id ? 'sale.fix.hintWalkIn' : hasUnits ? 'sale.fix.hint' : 'sale.fix.hintOfItems'}
-          tone="muted"
-        />
+        <Text text={sale.party_id ? 'sale.fix.hint' : 'sale.fix.hintWalkIn'} tone="muted" />
         <PartyPicker label="sale.fix.new" kind="customer" value={newCustomer} onChange={setNewCustomer} />
         <Form
           focus={false}

@@ -9,7 +9,7 @@ import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { availableQty, useItemQuery } from '../../accessories/record.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
-import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -38,7 +38,6 @@ import { MissedScanNote, useGoodsScans } from './scanning.tsx'
 export function TransferNewPage() {
   const [params] = useSearchParams()
   const [unitId, itemId] = [params.get('device'), params.get('item')]
-  const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   const branchesQuery = useShopQuery('/api/v1/transfers/branches')
   const unitQuery = useDeviceQuery(unitId)
   const itemQuery = useItemQuery(itemId)
@@ -49,9 +48,7 @@ export function TransferNewPage() {
     <div className="space-y-4">
       <PageHeader title="transfer.new" help="transfer.page" />
       {unloadedQuery && <LoadState error={unloadedQuery.error} retry={unloadedQuery.refetch} />}
-      {!unloadedQuery && !branchesQuery.data?.length && (
-        <EmptyNote text={isOwner ? 'transfer.noBranch' : 'transfer.askOwner'} />
-      )}
+      {!unloadedQuery && !branchesQuery.data?.length && <EmptyNote text="transfer.noBranch" />}
       {!unloadedQuery && !!branchesQuery.data?.length && (
         <TransferForm
           branches={branchesQuery.data}
