@@ -30,6 +30,19 @@ test('an EAN-13 barcode that begins with 0 is found with and without that 0', as
   expect((await owner.get('/barcodes/lookup?code=190199534865')).body.kind).toBe('items')
 })
 
+test('of two phones whose barcodes differ by a leading 0, a scan finds the one with exactly this code', async () => {
+  const { owner } = await startShop()
+  const phones = [
+    await enterPhone(owner, { barcode: '0190199534865' }),
+    await enterPhone(owner, { barcode: '190199534865' }),
+  ]
+  for (const { id, barcode } of phones) {
+    expect((await owner.get(`/barcodes/lookup?code=${barcode}`)).body.device).toMatchObject({ id })
+    const { found_devices } = (await owner.post('/barcodes/count', { codes: [barcode] })).body
+    expect(found_devices).toMatchObject([{ id }])
+  }
+})
+
 test('a box’s barcode identifies no phone if another box has it with or without its leading 0', async () => {
   const { owner } = await startShop()
   const [first] = [

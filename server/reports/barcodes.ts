@@ -82,12 +82,15 @@ async function findUnit(
       union all select id, 'IMEI 2' ${fromUnitsSql} and imei2 = ${serialKey}
       union all select id, 'Serial' ${fromUnitsSql} and serial_key = ${serialKey}
       union all select id, 'Barcode' ${fromUnitsSql} and barcode = any(${listScannedForms(code.toUpperCase())}::text[])`
-  // If several units match, prefer one that hasn't left the shop, and then the one that came in last.
+  // If several units match, prefer one with exactly this barcode, then one that hasn't left the shop, and then the one that came in
+  // last.
   const unit = await tx.find<NonNullable<BarcodeLookup['device']> & { status: string; matched: string }>(sql`
     select device.id, imei1, ${displayStatusSql} as status, matched, (select name from brand where id = brand_id) as brand_name,
       (select name from model where id = model_id) as model_name
     from (${matchesSql}) hit, lateral (select * from device where shop_id = ${shop} and id = hit.id offset 0) device
-    where ${isNotRemovedSql} order by ${blocksNumberReuseSql} desc, came_in_at desc, matched desc limit 1`)
+    where ${isNotRemovedSql}
+    order by matched = 'Barcode' and barcode <> ${code.toUpperCase()}, ${blocksNumberReuseSql} desc, came_in_at desc, matched desc
+    limit 1`)
   if (!unit) return
   const { status, matched, ...device } = unit
   return { kind: 'device', matched, device, ...(isOnShelf(status) ? { sellable: true } : { status }) }

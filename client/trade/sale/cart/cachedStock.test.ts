@@ -19,3 +19,12 @@ test.each([
   useOutbox.setState({ queue: [waiting] })
   expect(findCachedUnit(imei1)?.status).toBe(isGone ? 'sold' : 'in_stock')
 })
+
+test('offline, too, a scan finds the phone with exactly this barcode, and not one whose barcode differs by a leading 0', () => {
+  const barcodes = ['0190199534865', '190199534865']
+  queryCache.setQueryData(
+    [activeShopKey(), unitsInStockPath],
+    barcodes.map((barcode) => aRecord(Device, { id: barcode, barcode })),
+  )
+  expect(barcodes.map((barcode) => findCachedUnit(barcode)?.id)).toEqual(barcodes)
+})
