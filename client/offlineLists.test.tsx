@@ -19,7 +19,7 @@ const listCachedKeys = () =>
 
 test('the lists that the counter’s forms need are prefetched for offline use under the same URLs', async () => {
   mockServer({
-    'GET /catalogue/brands': [{ id: 'b', name: 'B', name_ur: null, is_global: true }],
+    'GET /catalogue/brands': [{ id: 'b', name: 'B', name_ur: null, is_global: true, model_count: 1 }],
   })
   signIn({ role: 'salesman' })
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(false)

@@ -17,6 +17,7 @@ export const CatalogueRow = strictObject({
 export type CatalogueRow = z.output<typeof CatalogueRow>
 export const CatalogueBrand = CatalogueRow.extend({
   name_ur: z.string().nullable(),
+  model_count: z.number(),
 })
 export type CatalogueBrand = z.output<typeof CatalogueBrand>
 export const CatalogueModel = CatalogueRow.extend({

@@ -75,15 +75,15 @@ const offeredRowsSql = (table: Table, shop: string) => sql`(
 /** Lists brands in the order of the built-in lists. A brand without models is offered in every category. */
 export const listBrands = (tx: Transaction, shop: string, category?: DeviceCategory | null) =>
   tx.list<CatalogueBrand>(sql`
-    with brand_with_models as (
-      select brand_id, min(position) as first_position
+    with counted as (
+      select brand_id, count(*)::int as model_count, min(position) as first_position
       from ${offeredRowsSql('model', shop)} model
       where ${category ?? null}::text is null or category is null or category = ${category}
       group by brand_id
     )
-    select id, name, name_ur, is_global
-    from ${offeredRowsSql('brand', shop)} brand left join brand_with_models on brand_id = brand.id
-    where brand_id is not null or not exists (select 1 from model where brand_id = brand.id)
+    select id, name, name_ur, is_global, coalesce(model_count, 0) as model_count
+    from ${offeredRowsSql('brand', shop)} brand left join counted on brand_id = brand.id
+    where model_count > 0 or not exists (select 1 from model where brand_id = brand.id)
     order by first_position, lower(name)`)
 
 /**

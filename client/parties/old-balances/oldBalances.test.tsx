@@ -9,7 +9,7 @@ import { OpeningBalancesSection } from './OpeningBalancesSection.tsx'
 import { emptyGoodsDraft, goodsKinds, parseGoodsLine } from './oldGoods.ts'
 
 const ali = aParty()
-const apple: CatalogueBrand = { id: 'apple', name: 'Apple', name_ur: null, is_global: true }
+const apple: CatalogueBrand = { id: 'apple', name: 'Apple', name_ur: null, is_global: true, model_count: 1 }
 const model = (name: string): CatalogueModel => ({ id: name, name, brand_id: 'apple', is_global: true })
 
 let entries: OpeningBalanceEntry[]

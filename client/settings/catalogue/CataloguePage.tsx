@@ -10,7 +10,7 @@ import {
   useStoragesQuery,
 } from '../../foundation/connection/reads.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
-import { parseStorageSize } from '../../foundation/format/index.ts'
+import { formatNumber, parseStorageSize } from '../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -55,7 +55,7 @@ export function CataloguePage() {
     colours: useColoursQuery(),
   }
   const { data, error, refetch } = lists[kind]
-  const rows: CatalogueRow[] | undefined =
+  const rows: (CatalogueRow & { model_count?: number })[] | undefined =
     kind === 'models' ? lists.models.data?.filter(({ brand_id }) => brand_id === brand?.id) : data
   const firstBuiltIn = rows?.find(({ is_global }) => is_global)
 
@@ -113,6 +113,11 @@ export function CataloguePage() {
                 <ListRow
                   wrap
                   title={row.name}
+                  sub={
+                    row.model_count !== undefined && (
+                      <span className="number">{formatNumber(row.model_count)}</span>
+                    )
+                  }
                   right={
                     row.is_global ? (
                       <>

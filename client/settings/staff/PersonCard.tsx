@@ -23,7 +23,7 @@ interface Props {
   /** Shown after the person's role. */
   note: ReactNode
   badge: ReactNode
-  /** Up to five figures fit on one line. Six need two lines. */
+  /** Five figures stand on one line, each above its label. Six stand on two lines, each below its label. */
   figures: [label: TextValue, value: string | number][]
   onClick: () => void
 }
@@ -54,11 +54,13 @@ export function PersonCard({ person, note, badge, figures, onClick }: Props) {
         </span>
         {badge}
       </span>
-      <span className={`grid w-full gap-1.5 ${figures.length === 5 ? 'grid-cols-5' : 'grid-cols-3'}`}>
+      <span
+        className={`grid w-full gap-1.5 ${figures.length === 5 ? 'grid-cols-5 *:flex-col-reverse' : 'grid-cols-3'}`}
+      >
         {figures.map(([label, value]) => (
           <span
             key={pick(label)}
-            className="flex min-w-0 flex-col items-center justify-between rounded-control bg-ground px-1 py-1.5"
+            className="flex min-w-0 flex-col items-center justify-between gap-1 rounded-control bg-ground px-1 py-1.5"
           >
             <Text text={label} size="sm" tone="muted" align="center" />
             <span className="number text-center text-sm font-bold">{value}</span>

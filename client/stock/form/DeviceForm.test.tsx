@@ -18,6 +18,7 @@ const catalogue: MockAnswers = {
   'GET /catalogue/brands': ['Samsung', 'Apple'].map((name) => ({
     ...aCatalogueEntry(name),
     name_ur: null,
+    model_count: 2,
   })),
   'GET /catalogue/models': ['A15', 'A25'].map((name) => ({ ...aCatalogueEntry(name), brand_id: 'Samsung' })),
   'GET /catalogue/colours': [{ ...aCatalogueEntry('Black'), name_ur: null }],
