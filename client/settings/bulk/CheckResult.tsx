@@ -118,15 +118,15 @@ function RowLine({ kind, row, onOpen }: { kind: BulkKind; row: BulkPreviewRow; o
     <ListRow
       wrap
       onClick={onOpen}
-      iconTone={`flex-col ${tints[statusStyles[status].tint]}`}
-      icon={
-        <>
-          <span className="number text-xs font-bold">{row.row}</span>
-          <BulkRowStatusIcon status={status} />
-        </>
-      }
       title={
         <span className={`text-sm ${status === 'skip' ? 'font-normal text-muted' : ''}`}>
+          {/* Not the row's `icon`, because small phones hide icons. */}
+          <span
+            className={`me-2 inline-flex items-center gap-1 rounded-md px-1.5 py-0.5 ${tints[statusStyles[status].tint]}`}
+          >
+            <span className="number text-xs font-bold">{row.row}</span>
+            <BulkRowStatusIcon status={status} />
+          </span>
           {filledColumns.map((key, index) => (
             <span key={key}>
               {index > 0 && ' · '}
