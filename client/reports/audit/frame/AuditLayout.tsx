@@ -124,11 +124,11 @@ function PeriodLine() {
       className={`me-auto text-muted max-wide:leading-[1.3] ${cls('sm')}`}
     >
       {dates && (
-        <>
-          <span className="number text-xs wide:text-[1em]">{`${formatDate(dates.date_from)} → ${formatDate(dates.date_to)}`}</span>
+        <span dir="ltr">
+          <span className="number text-[0.6875rem] wide:text-[1em]">{`${formatDate(dates.date_from)} → ${formatDate(dates.date_to)}`}</span>
           {' · '}
           <span className="number">{dates.days}</span> {pick('audit.days', dates.days)}
-        </>
+        </span>
       )}
     </span>
   )

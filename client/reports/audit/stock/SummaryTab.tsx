@@ -251,7 +251,6 @@ interface RankedUnitsProps {
 }
 
 function RankedUnits({ name, units, formatValue }: RankedUnitsProps) {
-  const { pick } = useUiLanguage()
   const navigate = useNavigate()
   if (!units) return null
   return (
@@ -265,8 +264,8 @@ function RankedUnits({ name, units, formatValue }: RankedUnitsProps) {
               title={unit.label}
               sub={
                 <>
-                  <InlineNumber>{unit.imei1}</InlineNumber> · <InlineNumber>{unit.days}</InlineNumber>{' '}
-                  {pick('audit.inv.daysShort')}
+                  <InlineNumber>{unit.imei1}</InlineNumber> ·{' '}
+                  <NumberWithNoun label="audit.inv.daysShort" value={unit.days} />
                 </>
               }
               right={<InlineNumber className="text-sm font-bold">{formatValue(unit)}</InlineNumber>}
