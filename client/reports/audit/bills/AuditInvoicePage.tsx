@@ -24,7 +24,6 @@ import {
   AuditMainFigure,
   DotSeparatedLines,
   formatReportMoney,
-  formatReportNumber,
   InlineNumber,
   LabelledNumber,
   NameWithNumber,
@@ -82,7 +81,7 @@ export function AuditInvoicePage() {
             icon={<FileText size={20} />}
             label="audit.doc.documents"
             help="audit.bills"
-            value={formatReportNumber(data.totals.documents)}
+            value={String(data.totals.documents)}
           />
           <DocumentKindTiles {...data} />
           <Columns>
@@ -118,7 +117,7 @@ function DocumentKindTiles({ by_kind }: AuditInvoices) {
             key={kind}
             label={`audit.doc.k.${kind}`}
             help={documentKinds[kind].help}
-            value={formatReportNumber(count)}
+            value={String(count)}
             to={toListPath(documentKinds[kind].listPath)}
           >
             <DotSeparatedLines>
@@ -144,7 +143,7 @@ function Statuses({ by_status }: AuditInvoices) {
               title={pick(statusLabels[status] ?? buildTextKey('inv.state.', status))}
               sub={
                 <DotSeparatedLines>
-                  <InlineNumber>{count}</InlineNumber>
+                  <InlineNumber>{String(count)}</InlineNumber>
                   <InlineNumber>{formatReportMoney(amount)}</InlineNumber>
                   {due !== 0 && <LabelledNumber label="audit.doc.due" value={due} />}
                 </DotSeparatedLines>

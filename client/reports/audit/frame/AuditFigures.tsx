@@ -23,10 +23,10 @@ export const LabelledNumber = ({ label, value }: LabelAndNumber) => (
   </>
 )
 
-/** A number with its noun, such as "12 bills". */
-export const NumberWithNoun = ({ label, value }: LabelAndNumber) => (
+/** A count with its noun, such as "12 bills". Only amounts are grouped in thousands. */
+export const NumberWithNoun = ({ label, value }: { label: TextValue; value: number | string }) => (
   <>
-    <InlineNumber>{value}</InlineNumber>&nbsp;{useUiLanguage().pick(label, value)}
+    <InlineNumber>{String(value)}</InlineNumber>&nbsp;{useUiLanguage().pick(label, value)}
   </>
 )
 

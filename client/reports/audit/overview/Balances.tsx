@@ -8,7 +8,6 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditFigureTile,
   formatReportMoney,
-  formatReportNumber,
   LabelledNumber,
   NumberWithNoun,
   useAuditPeriodState,
@@ -102,7 +101,7 @@ function AuditBalanceCard({ balances, unit, children, ...tile }: Props) {
   return (
     <AuditFigureTile
       {...tile}
-      value={unit ? formatReportNumber(mainBalance) : formatReportMoney(mainBalance)}
+      value={unit ? String(mainBalance) : formatReportMoney(mainBalance)}
       unit={unit && pick(unit)}
       right={<Badge text={asOf ? 'audit.asOf' : 'audit.closing'} />}
     >

@@ -107,7 +107,7 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
           value={formatValue(metric, total)}
         >
           <DotSeparatedLines>
-            <NumberWithNoun label="audit.people" value={parties} />
+            <NumberWithNoun label="audit.people" value={formatReportNumber(parties)} />
             {pick('audit.rank.metricNote')}
           </DotSeparatedLines>
         </AuditMainFigure>

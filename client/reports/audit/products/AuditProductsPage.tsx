@@ -74,7 +74,7 @@ function Totals({ total_units, total_revenue, total_profit, classes: countsByCla
         label="audit.prod.unitsSold"
         help="audit.products.unitsSold"
         tone="stock"
-        value={formatReportNumber(total_units)}
+        value={String(total_units)}
       />
       <Figure
         label="audit.netSales"
@@ -236,7 +236,7 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
       }
       right={
         <span className="flex flex-col items-end @xl/list:w-44 @xl/list:flex-row @xl/list:items-baseline @xl/list:justify-end @xl/list:gap-1.5">
-          <InlineNumber className="font-bold">{row.units}</InlineNumber>
+          <InlineNumber className="font-bold">{String(row.units)}</InlineNumber>
           <span className="hidden text-muted @xl/list:inline">·</span>
           <InlineNumber className="text-sm">{formatReportMoney(row.revenue)}</InlineNumber>
         </span>

@@ -16,7 +16,6 @@ import { buildTextKey } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   DotSeparatedLines,
-  formatReportNumber,
   InlineNumber,
   LabelledNumber,
   MutedLine,
@@ -48,7 +47,7 @@ export function IdChecksTab() {
             key={status}
             {...figureProps}
             label={`stock.verification.${status}`}
-            value={formatReportNumber(data.in_stock[status] ?? 0)}
+            value={String(data.in_stock[status] ?? 0)}
             note={
               <DotSeparatedLines>
                 {pick('audit.inv.inStock')}

@@ -74,7 +74,8 @@ export function SummaryTab() {
                 ([status, count]) =>
                   count > 0 && (
                     <span key={status}>
-                      {pick(buildTextKey('stock.status.', status))}: <InlineNumber>{count}</InlineNumber>
+                      {pick(buildTextKey('stock.status.', status))}:{' '}
+                      <InlineNumber>{String(count)}</InlineNumber>
                     </span>
                   ),
               )}
@@ -110,7 +111,7 @@ function StockFigures({ stock, isPast }: StockProps & { isPast: boolean }) {
         label={isPast ? 'audit.inv.inStockAsOf' : 'audit.inv.inStock'}
         help="audit.stock.inStock"
         tone="stock"
-        value={formatReportNumber(stock.count)}
+        value={String(stock.count)}
         note={
           <DotSeparatedLines>
             {pick('audit.phones', stock.count)}

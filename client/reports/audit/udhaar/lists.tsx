@@ -8,7 +8,6 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   DotSeparatedLines,
   formatReportMoney,
-  formatReportNumber,
   InlineNumber,
   LabelledNumber,
   MutedLine,
@@ -125,9 +124,9 @@ export function Installments({
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const figures = [
-    { label: 'audit.udhaar.plansOpen', value: formatReportNumber(openCount) },
+    { label: 'audit.udhaar.plansOpen', value: String(openCount) },
     { label: 'audit.udhaar.plansLeft', value: formatReportMoney(remaining) },
-    { label: 'audit.udhaar.plansLate', value: formatReportNumber(late_plans), tone: 'payable' },
+    { label: 'audit.udhaar.plansLate', value: String(late_plans), tone: 'payable' },
     { label: 'audit.udhaar.plansLateAmount', value: formatReportMoney(late_amount), tone: 'payable' },
   ] as const
   return (
