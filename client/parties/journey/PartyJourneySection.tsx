@@ -41,21 +41,21 @@ function Journey({ party }: { party: Party }) {
       icon={<Route size={22} />}
       help="party.journey"
       right={
-        <div className="flex flex-wrap items-center gap-3">
-          <ExportButtons
-            path={`/api/v1/exports/parties/${party.id}/journey${asOf}`}
-            name={`journey-${party.id.slice(0, 8)}`}
-          />
-          <DateField
-            label="audit.asOf"
-            help="common.asOf"
-            max={today}
-            value={typedDate || today}
-            onChange={setTypedDate}
-          />
-        </div>
+        <ExportButtons
+          path={`/api/v1/exports/parties/${party.id}/journey${asOf}`}
+          name={`journey-${party.id.slice(0, 8)}`}
+        />
       }
     >
+      <div className="ms-auto w-fit">
+        <DateField
+          label="audit.asOf"
+          help="common.asOf"
+          max={today}
+          value={typedDate || today}
+          onChange={setTypedDate}
+        />
+      </div>
       {data ? (
         <>
           <div className={`flex items-center gap-1 text-muted ${cls('sm')}`}>

@@ -44,7 +44,7 @@ export function PaymentsPage() {
 
 // Memoized, so that scrolling through a long list renders each row only once.
 const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payment: Payment) => void }) => {
-  const { pick } = useUiLanguage()
+  const { pick, dir } = useUiLanguage()
   const navigate = useNavigate()
   const mayCorrect = useIsOwnerOrManager()
   const {
@@ -66,10 +66,10 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
       wrap
       voided={status === 'voided'}
       title={
-        <DotSeparated>
-          {party_name}
-          {party_phone_or_city && <bdi className="font-normal text-muted">{party_phone_or_city}</bdi>}
-        </DotSeparated>
+        <span dir={dir}>
+          <bdi>{party_name}</bdi>{' '}
+          <bdi className="text-xs font-normal whitespace-nowrap text-muted">{party_phone_or_city}</bdi>
+        </span>
       }
       sub={
         <DotSeparated>
