@@ -39,7 +39,7 @@ export function PartiesPage() {
   const [params] = useSearchParams()
   const navigate = useNavigate()
   const [filter, setFilter] = useHistoryState('kind', () => parseFilter(params.get('kind')))
-  const [search, setSearch] = useHistoryState('q', params.get('q') ?? '')
+  const [search, setSearch] = useHistoryState('q', '')
   const [isAdding, setAdding] = useState(false)
   const q = useDebouncedText(search)
   const partiesQuery = usePartiesQuery({ ...partyFilters[filter].query, q })

@@ -120,14 +120,10 @@ interface RowProps {
 /** Shows the open amounts of one phone or party. The group `unallocated` contains the bills with several phones. */
 function GroupRow({ group, showsPartyNames, onOpen }: RowProps) {
   const { pick, cls, dir } = useUiLanguage()
-  // Leave out a name that is already the title of the row.
-  const names = showsPartyNames
-    ? group.parties.map(({ name }) => name).filter((name) => name !== group.label)
-    : []
-  const partyNames = names.slice(0, 20).join(', ')
+  const partyNames = showsPartyNames ? group.parties.map(({ name }) => name).join(', ') : ''
   return (
     <ListRow
-      wrap={names.length < 3}
+      wrap={group.parties.length < 3}
       // Set the direction. The Urdu title begins with "IMEI", so it would otherwise run from left to right.
       title={group.key === 'unallocated' ? <span dir={dir}>{pick(groupTitle(group))}</span> : group.label}
       sub={

@@ -112,7 +112,6 @@ function PlanCard({ plan }: { plan: InstallmentPlan }) {
           </h2>
           <p className={cls('md')}>
             <DotSeparated>
-              {plan.party_phone_or_city && <bdi>{plan.party_phone_or_city}</bdi>}
               {plan.item}
               <span className="number whitespace-nowrap">{plan.invoice_no}</span>
             </DotSeparated>

@@ -60,8 +60,6 @@ interface Props {
   onSaved?: () => void
   /** The money pays no bill. If `noAllocation` is false, a payment without `allocations` pays the oldest debts. */
   noAllocation?: boolean
-  /** The page already shows the party, so the form doesn't. */
-  isPartyShown?: boolean
 }
 
 /** Enters money that is received from a party or paid to it. */
@@ -77,7 +75,6 @@ export function PaymentForm({
   notes: initialNotes = '',
   onSaved,
   noAllocation = false,
-  isPartyShown = false,
 }: Props) {
   const { pick } = useUiLanguage()
   const isIncoming = direction === 'in'
@@ -131,7 +128,7 @@ export function PaymentForm({
   const form = (
     <Form onSubmit={save}>
       <LabelExplanation k={texts.say} className="text-muted" />
-      {!isPartyShown && <PartyCard party={party} />}
+      <PartyCard party={party} />
       {bills.length > 0 && <BillsToPay bills={bills} unpaid={unpaid} direction={direction} />}
       <CoveredAmountNotice direction={direction} unpaid={unpaid} coveredAmount={coveredAmount} />
       {isLending && (

@@ -20,9 +20,7 @@ export function PaymentSheet({ direction, onClose }: Props) {
     <BottomSheet open onClose={onClose} title={direction === 'in' ? 'counter.gotMoney' : 'counter.gaveMoney'}>
       <div className="space-y-4">
         <PartyPicker label="party.name" value={party} onChange={setChosenParty} />
-        {party && (
-          <PaymentForm key={party.id} party={party} isPartyShown direction={direction} onDone={onClose} />
-        )}
+        {party && <PaymentForm key={party.id} party={party} direction={direction} onDone={onClose} />}
       </div>
     </BottomSheet>
   )
