@@ -90,12 +90,6 @@ export const stateToken = z.string().max(100).nullish()
 
 /** The query parameters of a paginated list (`pagination.ts`). Add filters with `PaginationQuery.extend({ … })`. */
 export const PaginationQuery = z.object({ before: id.optional() })
-/** The query parameters of a paginated list whose records have a day. `id` returns only this record. */
-export const DatedListQuery = PaginationQuery.extend({
-  id: id.optional(),
-  date_from: day.optional(),
-  date_to: day.optional(),
-}).refine(isPeriodInOrder, 'period')
 
 /** More pieces than any shop could have. */
 export const maxPieces = 1_000_000

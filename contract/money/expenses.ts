@@ -3,9 +3,9 @@ import { date, file, money, strictObject } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
 import {
-  DatedListQuery,
   id,
   optionalText,
+  PaginationQuery,
   pastDay,
   rupees,
   rupeesAboveZero,
@@ -109,7 +109,7 @@ const DayCloseRequest = z.object({ counted: rupees, drawer_token: stateToken })
 
 export const expensesApi = {
   'GET /expenses': {
-    query: DatedListQuery,
+    query: PaginationQuery,
     answer: z.array(Expense),
   },
   'POST /expenses': { body: ExpenseRequest, answer: Expense },

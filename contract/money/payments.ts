@@ -3,10 +3,10 @@ import { date, file, money, strictObject, successor, timestamp } from '../answer
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { PrintQuery } from '../documents.ts'
 import {
-  DatedListQuery,
   day,
   id,
   optionalText,
+  PaginationQuery,
   pastDay,
   reason,
   rupeesAboveZero,
@@ -172,7 +172,8 @@ export type SettleResult = z.output<typeof SettleResult>
 
 export const paymentsApi = {
   'GET /payments': {
-    query: DatedListQuery,
+    /** `id` returns only this payment. */
+    query: PaginationQuery.extend({ id: id.optional() }),
     answer: z.array(Payment),
   },
   'POST /payments': { body: PaymentRequest, answer: PaymentResult },

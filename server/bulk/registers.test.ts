@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import writeExcelFile from 'write-excel-file/node'
 import { BulkKind, type BulkPreview } from '../../contract/bulk.ts'
 import { utcDay } from '../../contract/days.ts'
+import type { Expense } from '../../contract/money/expenses.ts'
 
 import type { Party } from '../../contract/parties.ts'
 import type { SecurityEvent } from '../../contract/reports/audit-staff.ts'
@@ -114,10 +115,10 @@ test('the preview of a sheet of expenses skips rows that are booked already, eve
   const tea = '2026-01-06,Tea and food,149.50,'
   await uploadSheet(shop, 'import/expenses', csv(heading, rent, tea, tea))
   // The owner corrects the rent in the app, and adds what was missing to his old sheet.
-  const [expense] = (await shop.owner.get('/expenses?date_from=2026-01-05&date_to=2026-01-05')).body
-  const { category_id, expense_token } = expense
+  const expenses: Expense[] = (await shop.owner.get('/expenses')).body
+  const { id: rentId, category_id, expense_token } = expenses.find(({ amount }) => amount === 15_000)!
   await expectOk(
-    shop.owner.put(`/expenses/${expense.id}`, {
+    shop.owner.put(`/expenses/${rentId}`, {
       category_id,
       expense_token,
       amount: 16_000,
@@ -143,7 +144,7 @@ test('the preview warns about booked rows if a sheet of expenses without dates i
   const lines = ['category,amount', 'Shop rent,15000', 'Tea and food,149.50']
   await uploadSheet(shop, 'import/expenses', csv(...lines))
   // The owner corrects the rent and its date in the app.
-  const expenses = (await shop.owner.get('/expenses?date_from=2026-01-05&date_to=2026-01-05')).body
+  const expenses = (await shop.owner.get('/expenses')).body
   const { id, category_id } = expenses.find(({ amount }: { amount: number }) => amount === 15_000)
   const rent = { category_id, amount: 16_000, description: 'January', date: '2026-01-03' }
   await expectOk(shop.owner.put(`/expenses/${id}`, rent))

@@ -32,13 +32,8 @@ import { readCategory } from './expense-categories.ts'
  * but don't lower the profit.
  */
 export const expenses = defineRoutes((on) => {
-  on.get('/expenses', { who: shopStaff }, async (tx, asker, { before, id, ...days }) =>
-    selectExpenses(
-      tx,
-      id
-        ? sql`expense.shop_id = ${asker.shop} and expense.id = ${id}`
-        : sql`${dayInPeriodSql(days)} and ${await nextPageSql(tx, asker.shop, 'expense', before)}`,
-    ),
+  on.get('/expenses', { who: shopStaff }, async (tx, asker, { before }) =>
+    selectExpenses(tx, await nextPageSql(tx, asker.shop, 'expense', before)),
   )
   on.post('/expenses', { who: shopStaff, idempotent: true, acceptsLateWrites: true }, addExpense)
   on.put('/expenses/:id', { who: ownerOrManager, idempotent: true }, correctExpense)

@@ -25,7 +25,6 @@ import {
 } from '../core/http/requests.ts'
 import { markVoided } from '../core/mark-voided.ts'
 import { nextPageSql } from '../core/pagination.ts'
-import { dayInPeriodSql } from '../core/periods.ts'
 import { describeBackdatedRecord, describeEdit } from '../core/security-events.ts'
 import { checkNotVoided, checkStateToken } from '../core/state-tokens.ts'
 import { phoneOrCitySql } from '../parties/parties.ts'
@@ -383,16 +382,9 @@ async function reversePayment(tx: Transaction, asker: Asker, payment: StoredPaym
   return reversalResult
 }
 
-async function listPayments(
-  tx: Transaction,
-  asker: Asker,
-  { before, id, ...period }: RequestTo<'GET /payments'>,
-) {
-  if (id) return selectPayments(tx, sql`payment.shop_id = ${asker.shop} and payment.id = ${id}`)
-  return selectPayments(
-    tx,
-    sql`${dayInPeriodSql(period, 'payment.day')} and ${await nextPageSql(tx, asker.shop, 'payment', before)}`,
-  )
+async function listPayments(tx: Transaction, { shop }: Asker, { before, id }: RequestTo<'GET /payments'>) {
+  if (id) return selectPayments(tx, sql`payment.shop_id = ${shop} and payment.id = ${id}`)
+  return selectPayments(tx, await nextPageSql(tx, shop, 'payment', before))
 }
 
 async function readPayment(tx: Transaction, shop: string, id: string): Promise<Payment> {

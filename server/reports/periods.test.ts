@@ -88,13 +88,7 @@ test('reports show a salesman only the current day, except for the lists that he
   }
   expect(pathsWithOtherDays.sort()).toEqual([
     ...['/accessories/reports/movers', '/accessories/reports/profit', '/accessories/reports/suppliers'],
-    ...[
-      '/expenses',
-      '/exports/expenses',
-      '/exports/parties/:id/ledger',
-      '/exports/purchases',
-      '/exports/sales',
-    ],
-    ...['/invoices', '/payments', '/repairs/labs/report', '/returns/report'],
+    ...['/exports/expenses', '/exports/parties/:id/ledger', '/exports/purchases', '/exports/sales'],
+    ...['/invoices', '/repairs/labs/report', '/returns/report'],
   ])
 })

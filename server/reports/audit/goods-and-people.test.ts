@@ -187,13 +187,6 @@ describe('audit reports of the worked example', () => {
     for (const rows of [udhaar.receivable_rows, udhaar.receivable_bands])
       expect(sumOf<{ amount: number }>(rows, (row) => row.amount)).toBe(udhaar.receivable.current)
 
-    // The list of payments must have as many rows as the bills check has counted.
-    for (const [day, count] of [
-      [exampleDays[1], 3],
-      [exampleDays[2], 0],
-    ] as const)
-      expect(await expectOk(owner.get(`/payments?${on(day)}`))).toHaveLength(count)
-
     expect(await rank(owner, 'customers_profit')).toEqual([300, 'Ali 300 1'])
     expect(await read(owner, `invoices?${always}`)).toMatchObject({
       totals: { documents: 8, voided: 1 },

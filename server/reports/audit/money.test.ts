@@ -53,12 +53,6 @@ test('the reports of profit, expenses and tax match the worked example, also aft
     ['purchases', 0, 500],
     ['stock_loss', 0, 150],
   ])
-  // The list of expenses of the same day includes what the owner took for himself.
-  for (const [day, entries] of [
-    [first, 0],
-    [second, 2],
-  ] as const)
-    expect(await expectOk(owner.get(`/expenses?${on(day)}`))).toHaveLength(entries)
   expect(await read(owner, 'tax')).toMatchObject({
     invoices: 3,
     taxed_invoices: 1,
