@@ -32,8 +32,7 @@ test('a repair goes from intake to the lab and back, and its customer follows ea
   })
   await signUp(visit)
   const ask = await createOwnerClient(server)
-  const currency = { symbol: 'PKR', position: 'after', decimals: 0 }
-  await ask('PATCH', '/shops/current', { default_locale: 'ur', currency })
+  await ask('PATCH', '/shops/current', { default_locale: 'ur' })
   const zain = await ask('POST', '/parties', { name: 'Zain Abbas', kinds: ['customer'] })
   await ask('POST', '/parties', { name: 'Chip Masters', kinds: ['technician'] })
 
@@ -79,18 +78,18 @@ test('a repair goes from intake to the lab and back, and its customer follows ea
     await customer.getByTestId('repair-status').getByText(say(status), { exact: true }).waitFor()
     const seen = await customer.locator('main').innerText()
     expect(seen).not.toMatch(/Zain|Chip Masters|35693803|1,234/)
-    expect(seen.split(say('rstatus.left'))[1]?.match(/[\d,]+ PKR/)?.[0] ?? null).toBe(left)
+    expect(seen.split(say('rstatus.left'))[1]?.match(/Rs\. [\d,]+/)?.[0] ?? null).toBe(left)
   }
-  await customerSees('repair.status.received', '2,000 PKR')
+  await customerSees('repair.status.received', 'Rs. 2,000')
 
   await tap('rlab.send')
   await sheet.getByText('Chip Masters').click()
   await write('rlab.quoted', '1234')
   await tap('rlab.sendNow', sheet)
-  await customerSees('rstatus.atWorkshop', '2,000 PKR')
+  await customerSees('rstatus.atWorkshop', 'Rs. 2,000')
   await tap('rlab.back')
   await tap('rlab.saveBack', sheet)
-  await customerSees('repair.status.repaired', '2,000 PKR')
+  await customerSees('repair.status.repaired', 'Rs. 2,000')
 
   // The lab has repaired the phone, but nobody has entered the bill yet.
   await tap('counter.giveBackCustomer')
@@ -100,7 +99,7 @@ test('a repair goes from intake to the lab and back, and its customer follows ea
   await holds('counter.takeNow', '2500')
   await write('counter.takeNow', '2000')
   await tap('counter.giveBackCustomer', sheet)
-  await customerSees('repair.status.delivered', '500 PKR')
+  await customerSees('repair.status.delivered', 'Rs. 500')
 
   expect((await ask('GET', '/ledger/accounts'))[0]).toMatchObject({ balance: 2_500 })
   await ask('POST', '/payments', { party_id: zain.id, direction: 'in', amount: 500 })

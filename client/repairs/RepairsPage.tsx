@@ -140,6 +140,7 @@ function RepairListRow({ repair, mayDelete }: { repair: RepairRow; mayDelete: bo
   return (
     <ListRow
       wrap
+      subUsesFullWidth
       title={repair.device_desc}
       voided={repair.status === 'cancelled'}
       sub={

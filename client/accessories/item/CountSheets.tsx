@@ -3,7 +3,6 @@ import { useNavigate } from 'react-router'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { minCorrectionReasonLength } from '../../../contract/reasons.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatNumber } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomSheet,
@@ -53,14 +52,7 @@ export function AdjustCountSheet({ item, onClose }: Props) {
           onChange={setTypedChange}
         />
         {qty_delta > 0 && (
-          <AmountField
-            compact
-            label="acc.cost"
-            help="items.adjustCost"
-            placeholder={formatNumber(item.avg_cost)}
-            value={cost}
-            onChange={setCost}
-          />
+          <AmountField compact label="acc.cost" help="items.adjustCost" value={cost} onChange={setCost} />
         )}
         <TextField
           {...reasonField}

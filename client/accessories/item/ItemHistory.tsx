@@ -126,6 +126,7 @@ function PriceRow({ change }: { change: EntryOfKind<'price'> }) {
   return (
     <ListRow
       wrap
+      subUsesFullWidth
       icon={<Tag size={18} />}
       iconTone={tints.gold}
       title={`${pick('acc.priceChange')} · ${pick(priceLabels[change.field] ?? 'acc.price')}`}
@@ -179,6 +180,7 @@ function MoveRow({
   return (
     <ListRow
       wrap
+      subUsesFullWidth
       icon={<Icon size={18} />}
       iconTone={isIncoming ? tints.ok : tints.payable}
       title={

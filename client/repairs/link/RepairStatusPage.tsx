@@ -11,10 +11,7 @@ import { FaultChips, LtrText, statusLabel } from '../record.tsx'
 const readRepairStatus = (token: string) =>
   apiRequest('GET', `/api/v1/public/repair/${token}`, undefined, { auth: false })
 
-/**
- * The public page that shows a customer how far his repair is and what he still has to pay. Its texts don't say "phone", because
- * he may have brought a laptop.
- */
+/** The public page that shows a customer how far his repair is and what he still has to pay. */
 export const RepairStatusPage = () => (
   <PublicLinkPage loadAnswer={readRepairStatus} title="rstatus.title" notFoundText="rstatus.gone">
     {(repair) => <RepairProgress repair={repair} />}
