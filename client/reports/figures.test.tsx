@@ -86,7 +86,7 @@ testFigures({
       'Now ': 'current',
       'CashStart ': 'accounts.0.opening',
       'moved between own accounts +': 'accounts.0.transfers_in',
-      '· End ': 'by_kind.0.closing',
+      '· = ': 'by_kind.0.closing',
       'Khata payments by method: Cash +': 'payments_by_method.0.in',
     },
   },
