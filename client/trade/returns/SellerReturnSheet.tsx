@@ -1,4 +1,4 @@
-import { type SetStateAction, useState } from 'react'
+import { useState } from 'react'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest } from '../../../contract/trade/returns.ts'
 import { dealerKinds } from '../../../contract/trade/values.ts'
@@ -15,6 +15,7 @@ import {
   BottomSheet,
   Button,
   CardList,
+  ChipButton,
   ChoiceChips,
   Form,
   KeyValueRow,
@@ -31,7 +32,7 @@ import { ScrollableLines } from '../ScrollableLines.tsx'
 import { ConfirmReturnPreview } from './ConfirmReturnPreview.tsx'
 import { calculateSellerReturnMoney, type SellerReturnMoney } from './money.ts'
 import { SelectableLine } from './SelectableLine.tsx'
-import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from './scannedLines.tsx'
+import { addToSelection, MissedScanNote, useLineScans } from './scannedLines.tsx'
 
 interface Props {
   purchase: Purchase
@@ -79,11 +80,7 @@ function SellerReturnForm({ purchase, preselectedIds, onClose }: Omit<Props, 'op
     body: previewedRequest,
   })
 
-  const selection = useLineSelection(purchase, preselectedIds, {
-    isLocked: Boolean(previewedRequest),
-    // The typed amount was meant for other goods, so clear it.
-    onChange: () => setTypedRefund(null),
-  })
+  const selection = useLineSelection(purchase, preselectedIds, Boolean(previewedRequest))
   const selectedLines = selection.lines.filter(({ id }) => selection.selectedIds.includes(id))
   // A salesman may not see the prices of other users' purchases. The whole value then goes on the seller's khata.
   const knowsPrices = selection.lines.every((line) => line.net_cost !== undefined)
@@ -184,11 +181,7 @@ function SellerReturnForm({ purchase, preselectedIds, onClose }: Omit<Props, 'op
 }
 
 /** Selects the goods to return, by taps and by scans. While `isLocked` is true, scans select nothing. */
-function useLineSelection(
-  purchase: Purchase,
-  preselectedIds: string[] | undefined,
-  { isLocked, onChange }: { isLocked: boolean; onChange: () => void },
-) {
+function useLineSelection(purchase: Purchase, preselectedIds: string[] | undefined, isLocked: boolean) {
   // Show the preselected phone first, even on a long bill, and goods that can't go back last.
   const sortPriority = ({ id, return_blocker }: PurchaseLine) =>
     preselectedIds?.includes(id) ? 0 : return_blocker ? 2 : 1
@@ -197,11 +190,7 @@ function useLineSelection(
     .sort((a, b) => sortPriority(a) - sortPriority(b))
   // Goods that can't go back are only selected one by one: the preview then says what must be done first.
   const returnableIds = lines.flatMap((line) => (line.return_blocker ? [] : line.id))
-  const [chosenIds, setChosenIds] = useState<string[] | null>(preselectedIds?.length ? preselectedIds : null)
-  const selectLines = (ids: SetStateAction<string[] | null>) => {
-    setChosenIds(ids)
-    onChange()
-  }
+  const [chosenIds, selectLines] = useState<string[] | null>(preselectedIds?.length ? preselectedIds : null)
   const selectScannedLine = (id: string) => selectLines((previousIds) => addToSelection(previousIds, id))
   const scans = useLineScans(lines, selectScannedLine, { isLocked })
   return { lines, returnableIds, selectedIds: chosenIds ?? returnableIds, selectLines, scans }
@@ -211,12 +200,13 @@ type LineSelection = ReturnType<typeof useLineSelection>
 function ReturnLines({ lines, returnableIds, selectedIds, selectLines, scans }: LineSelection) {
   return (
     <div data-part="lines" className="space-y-2">
-      {returnableIds.length > 0 && (
-        <SelectAllLines
-          lines={lines}
-          selectedIds={selectedIds}
-          onChange={(ids) => selectLines(ids.filter((id) => returnableIds.includes(id)))}
-        />
+      {lines.length > 1 && returnableIds.length > 0 && (
+        <div className="flex justify-end">
+          <ChipButton
+            text={selectedIds.length ? 'ret.untickAll' : 'label.selectAll'}
+            onClick={() => selectLines(selectedIds.length ? [] : returnableIds)}
+          />
+        </div>
       )}
       <MissedScanNote missedScan={scans.missed} />
       <ScrollableLines>
@@ -270,7 +260,6 @@ function RefundFields({ money, typedRefund, onTypedRefund, accountId, onChooseAc
       )}
       {money.refund > 0 && accountsQuery.data && accountsQuery.data.length > 1 && (
         <ChoiceChips
-          help="common.account"
           options={accountsQuery.data.map((account) => ({ value: account.id, text: nameOf(account) }))}
           value={accountId}
           onChange={onChooseAccount}

@@ -387,12 +387,10 @@ test('a return to the seller starts with the preselected phone, and can’t be c
   )
   // The preselected phone is listed first: on a bill with a hundred phones, it would be out of sight otherwise.
   expect(screen.getAllByRole('button', { name: /^[ab]×/ })[0]!.textContent).toMatch(/^b/)
-  // An amount that was entered for one selection is reset when the selection changes.
-  typeText(screen.getByLabelText('Received now'), '500')
-  await tap(screen.getByRole('button', { name: /^a×/ }))
-  await tap(screen.getByRole('button', { name: /^a×/ }))
-  expect(screen.getByLabelText<HTMLInputElement>('Received now').value).toBe('30,000')
   typeText(screen.getByLabelText('Received now'), '10000')
+  await tap(screen.getByRole('button', { name: /^a×/ }))
+  await tap(screen.getByRole('button', { name: /^a×/ }))
+  expect(screen.getByLabelText<HTMLInputElement>('Received now').value).toBe('10,000')
   typeText(screen.getByLabelText('Note (optional)'), 'No sound')
   screen.getByText(/The other 20,000 stays/)
   await tap(screen.getByRole('button', { name: 'HBL' }))
@@ -500,7 +498,6 @@ test.each([
     await act(async () => arrive())
     expect((await screen.findByRole('alert')).textContent).toContain('Not on this bill')
     expect(listSelectedImeis()).toEqual(['103', '107'])
-    screen.getByText('2 / 50')
     await tap(screen.getByText('Untick all'))
     expect(listSelectedImeis()).toEqual([])
   },
