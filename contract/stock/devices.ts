@@ -83,7 +83,6 @@ export const Device = strictObject({
   warranty_months: z.number(),
   warranty_by: z.enum(warrantyGivers).nullable(),
   /** The party from whom the shop last bought the unit. */
-  source_party_id: textOrNull,
   source_party_name: textOrNull,
   /** The buyer, or the party that has the unit on amanat. */
   current_party_id: textOrNull,

@@ -62,7 +62,7 @@ export const selectDevicesSql = (unitsSql: Sql, order = latestFirstSql) => sql`
   brand.name as brand_name, model.name as model_name, storage.name as storage_name, colour.name as colour_name,
   rupees(device.asking_paisa) as asking_price, rupees(device.cost_paisa) as cost_price,
   device.reserved_party_id, ${partyNameSql('reserved_party_id')} as reserved_party_name, device.reserved_until, device.reserved_note,
-  device.source_party_id, ${partyNameSql('source_party_id')} as source_party_name,
+  ${partyNameSql('source_party_id')} as source_party_name,
   device.current_party_id, ${partyNameSql('current_party_id')} as current_party_name,
   moment(device.came_in_at) as first_seen_at, moment(${leftAtSql}) as left_at, moment(device.last_event_at) as last_event_at, device.words, (
     select coalesce(json_agg(json_build_object(

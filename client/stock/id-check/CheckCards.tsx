@@ -11,7 +11,6 @@ import {
   CnicField,
   DotSeparated,
   ErrorNote,
-  FieldLabel,
   HelpButton,
   InlineButton,
   KeyValueRow,
@@ -88,7 +87,7 @@ export function SellerCard({
         onChange={(cnic_no) => changeCheck({ cnic_no })}
       />
       <fieldset disabled={isUploading}>
-        <FieldLabel label="verify.photos" help="stock.verify.photos" />
+        <HelpButton term="stock.verify.photos" />
         <div className="grid grid-cols-2 gap-3">
           <PhotoTile label="verify.cnicFront" path={check.cnic_front_path} upload={frontUpload} />
           <PhotoTile label="verify.cnicBack" path={check.cnic_back_path} upload={backUpload} />
@@ -161,7 +160,7 @@ const ptaChoices = ptaAnswers.map((value) => ({
 
 /** Records whether the PTA knows the phone as registered. The answer comes by SMS from the number 8484. */
 export const PtaCard = ({ unit, check, changeCheck }: Props) => (
-  <Card title="verify.pta" help="stock.verify.pta" icon={<Signal size={22} />}>
+  <Card title="verify.ptaChecked" help="stock.verify.pta" icon={<Signal size={22} />}>
     <ButtonLink
       href={registrationSmsLink(unit.imei1)}
       text={{ en: 'SMS 8484' }}

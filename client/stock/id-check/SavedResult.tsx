@@ -19,7 +19,9 @@ export function SavedResult({ savedResult }: { savedResult: VerificationResult }
       {missing.length > 0 && (
         <KeyValueRow k="verify.missing" help="stock.verify.missing" v={formatMissingParts(savedResult)} />
       )}
-      {override_reason && <KeyValueRow k="verify.overrideReason" v={override_reason} />}
+      {override_reason && (
+        <KeyValueRow k="verify.override" help="stock.verify.override" v={override_reason} />
+      )}
     </div>
   )
 }

@@ -41,16 +41,6 @@ test('an ID check that fails to load shows the error instead of an empty form', 
   expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
 })
 
-test('a new ID check is saved with the seller from the purchase', async () => {
-  const requests = await open({
-    'GET /devices/:id': { ...unit, source_party_id: 'kashif' },
-    'GET /parties/:id': aParty({ id: 'kashif', name: 'Kashif' }),
-  })
-  await screen.findByText('Kashif')
-  await tap(button('Save'))
-  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({ seller_party_id: 'kashif' })
-})
-
 test('saving an ID check keeps its saved fields, and adds the seller’s CNIC and the phone’s PTA status', async () => {
   const requests = await open(
     {

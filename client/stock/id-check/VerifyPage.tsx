@@ -27,7 +27,6 @@ import {
   SaveButton,
   TextField,
   useReason,
-  WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useIsReadingCnic } from '../../parties/cnic/CnicPhotoReader.tsx'
 import { DeclarationCard, PtaCard, SellerCard, StolenPhoneCard } from './CheckCards.tsx'
@@ -117,10 +116,7 @@ interface Props {
 function CheckForm({ unit, savedCheck, onSaved }: Props) {
   const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
   const [isOverriding, setOverriding] = useState(false)
-  // By default, the seller is the one on the purchase bill.
-  const initialCheck = savedCheck
-    ? toVerificationFields(savedCheck)
-    : { ...emptyCheck, seller_party_id: unit.source_party_id }
+  const initialCheck = savedCheck ? toVerificationFields(savedCheck) : emptyCheck
   // Cheap phones throw the page away while the camera is open. The draft keeps the papers that are uploaded already.
   const draftKey = `idCheck.${unit.id}`
   const [changes, setChanges] = useDraftState<Partial<Verification>>(draftKey, {})
@@ -196,15 +192,13 @@ function CheckForm({ unit, savedCheck, onSaved }: Props) {
           onClick={save}
         />
         {mayOverride && (
-          <WithHelp help="stock.verify.override">
-            <Button
-              full
-              variant="secondary"
-              size="md"
-              text="verify.override"
-              onClick={() => setOverriding(true)}
-            />
-          </WithHelp>
+          <Button
+            full
+            variant="secondary"
+            size="md"
+            text="verify.override"
+            onClick={() => setOverriding(true)}
+          />
         )}
         {isOverriding && <OverrideSheet unit={unit} onSaved={onSaved} onClose={() => setOverriding(false)} />}
       </Column>

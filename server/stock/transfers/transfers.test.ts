@@ -139,15 +139,7 @@ const changedDetails = {
   specs: { tested: 'yes' },
   asking_price: 39_500,
 }
-const shopFields = [
-  'id',
-  'brand_id',
-  'model_id',
-  'location',
-  'accessories',
-  'source_party_id',
-  'source_party_name',
-]
+const shopFields = ['id', 'brand_id', 'model_id', 'location', 'accessories', 'source_party_name']
 
 test('a phone that returns from a branch keeps its purchase, and can still be returned to its dealer', async () => {
   const { shop, branch, owner, phone, bought } = await stockedShops()
