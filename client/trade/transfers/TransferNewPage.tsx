@@ -81,7 +81,7 @@ const addPiece = (items: ChosenItem[], item: ItemRow) =>
 
 function TransferForm({ branches, initialUnit, initialItem }: Props) {
   const navigate = useNavigate()
-  const [branchId, setBranchId] = useState(branches.length > 1 ? undefined : branches[0]!.id)
+  const [branchId, setBranchId] = useState<string>()
   const [units, setUnits] = useState(initialUnit ? [initialUnit] : [])
   const [items, setItems] = useState(() => addItem([], initialItem))
   const [note, setNote] = useState('')
@@ -124,8 +124,7 @@ function TransferForm({ branches, initialUnit, initialItem }: Props) {
             help="transfer.to"
             options={branches.map(({ id, name, city }) => ({
               value: id,
-              text: { en: name },
-              ...(city && { hint: { en: city } }),
+              text: { en: [name, city].filter(Boolean).join(' · ') },
             }))}
             value={branchId}
             onChange={setBranchId}

@@ -1,4 +1,4 @@
-import { Send } from 'lucide-react'
+import { ArrowDownLeft, ArrowUpRight, Send } from 'lucide-react'
 import { useNavigate, useParams } from 'react-router'
 import type { BranchTransfer } from '../../../contract/stock/transfers.ts'
 import { usePaginatedList } from '../../foundation/connection/paginatedLists.ts'
@@ -15,6 +15,7 @@ import {
   MoneyAmount,
   PageHeader,
   SquareButton,
+  tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
@@ -52,18 +53,20 @@ function useDescribeDirection() {
 }
 
 function TransferRow({ transfer }: { transfer: BranchTransfer }) {
+  const describeDirection = useDescribeDirection()
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const mayUndo = useMayUndoTransfer(transfer)
+  const isSent = transfer.direction === 'out'
   return (
     <ListRow
       wrap
       subUsesFullWidth
-      title={transfer.other_shop || '—'}
+      icon={isSent ? <ArrowUpRight size={20} /> : <ArrowDownLeft size={20} />}
+      iconTone={tints[isSent ? 'stock' : 'ok']}
+      title={describeDirection(transfer)}
       sub={
         <DotSeparated>
-          {pick(transfer.direction === 'out' ? 'transfer.did.sent' : 'transfer.did.received')}
-          {transfer.undone_by && pick('transfer.did.returned')}
           <span className="number whitespace-nowrap">{transfer.no}</span>
           <span className="number whitespace-nowrap">{formatDate(transfer.at)}</span>
           <span className="whitespace-nowrap">
@@ -122,12 +125,7 @@ export function TransferDetailPage() {
                 ? fillIn(pick('transfer.lines'), { n: transfer.lines.length })
                 : formatMoney(transfer.total_cost)
             }
-            note={
-              <DotSeparated>
-                <span className="number">{formatDate(transfer.at)}</span>
-                {transfer.undone_by && pick('transfer.did.returned')}
-              </DotSeparated>
-            }
+            note={<span className="number">{formatDate(transfer.at)}</span>}
           />
           {transfer.note && (
             <p className="card px-4 py-3 break-words">

@@ -103,6 +103,7 @@ test('scanned goods are added to a transfer only if they are in stock', async ()
     'POST /transfers': { id: 'made' },
   })
   await openScreen(<TransferNewPage />, 'owner')
+  await tap(screen.getByRole('button', { name: 'Township' }))
   for (const code of ['PHONE', 'PHONE', 'CABLE', 'CABLE', 'CABLE']) await scan(code)
   expect(screen.queryByRole('alert')).toBeNull()
   await scan('SOLD')
@@ -126,6 +127,7 @@ test('a transfer can’t be sent while a scan is being looked up, and an unknown
       new Promise((given) => arrive.push((found) => given(aRecord(BarcodeLookup, found)))),
   })
   await openScreen(<TransferNewPage />, 'owner', '/transfers/new?device=a15')
+  await tap(screen.getByRole('button', { name: 'Township' }))
   const send = screen.getByRole('button', { name: 'Send now' })
   for (const code of ['UNKNOWN', 'PHONE']) await scan(code)
   await act(async () => arrive[0]!({}))
@@ -145,6 +147,7 @@ test('scans are ignored while a transfer is being sent', async () => {
     'POST /transfers': () => new Promise((given) => (arrive = given)),
   })
   await openScreen(<TransferNewPage />, 'owner', '/transfers/new?device=a15')
+  await tap(screen.getByRole('button', { name: 'Township' }))
   await act(async () => screen.getByRole('button', { name: 'Send now' }).click())
   await waitFor(() => expect(isDisabled(screen.getByRole('button', { name: 'Add a phone' }))).toBe(true))
   await scan('PHONE')
@@ -162,7 +165,7 @@ test('a shop that sells only accessories sees one button to add items to a trans
   expect(screen.getAllByRole('button', { name: 'Add an item' })).toHaveLength(1)
 })
 
-test('a sent transfer can be taken back on its own page, and is then shown as returned', async () => {
+test('a sent transfer can be taken back on its own page, and only once', async () => {
   const sent = aRecord(BranchTransfer, {
     id: 'sent',
     no: 'BT-000001',
@@ -188,6 +191,5 @@ test('a sent transfer can be taken back on its own page, and is then shown as re
   typeText(screen.getByLabelText(/^Why/), 'Wrong branch')
   await tap(screen.getByRole('button', { name: 'Send this transfer back' }))
   expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({ reason: 'Wrong branch' })
-  await screen.findByText('Returned')
-  expect(screen.queryByTestId('row-delete')).toBeNull()
+  await waitFor(() => expect(screen.queryByTestId('row-delete')).toBeNull())
 })
