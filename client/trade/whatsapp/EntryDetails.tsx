@@ -1,7 +1,7 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { blocksNumberReuse } from '../../../contract/stock/values.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
-import { formatDate, formatMoney } from '../../foundation/format/index.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -45,20 +45,15 @@ export function EntryFields({ entry, units }: Props) {
     ['wa.f.condition', condition && pick(`wa.cond.${condition}`)],
     ['wa.f.pta', pta && pick(`wa.pta.${pta}`)],
     ['wa.f.battery', battery !== undefined && `${battery}%`],
-    ['wa.f.due', formatDate(entry.due)],
+    ['wa.f.due', entry.due],
     ['wa.f.by', entry.by],
+    ['wa.f.note', entry.note],
   ]
   return (
     <>
       <div className="card divide-y divide-line px-4 py-1 empty:hidden">
         {fields.map(([label, value]) => value && <KeyValueRow key={String(label)} k={label} v={value} />)}
       </div>
-      {/* A note can correct the other lines: "2,000 wapas diye" (gave 2,000 back). */}
-      {entry.note && (
-        <Notice title="wa.f.note">
-          <bdi className="block break-words">{entry.note}</bdi>
-        </Notice>
-      )}
       {unreadTexts.length > 0 && (
         <Notice title="wa.notRead">
           <bdi className="block break-words">{unreadTexts.join(' · ')}</bdi>

@@ -95,8 +95,8 @@ export function EntryReader() {
       {hasEntry && (
         <Column>
           <Section title="wa.whatEntry">
-            <KindChoice value={entry.kind ?? undefined} onChange={setChosenKind} />
-            {entry.kind === 'lending' && (
+            <KindChoice value={entry.kind ?? 'sale'} onChange={setChosenKind} />
+            {entry.kind === 'lending' && !parsedEntry.lendDir && (
               <div data-part="lendDir">
                 <DirectionChoice value={entry.lendDir} onChange={setChosenDirection} />
               </div>

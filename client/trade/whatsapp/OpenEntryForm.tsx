@@ -21,6 +21,7 @@ import { PaymentChoice, personLabel } from './KindChoice.tsx'
 import { filterUnitsInStock, usePartyInMessage } from './lookups.ts'
 import { isSaleOrPurchase } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
+import { parseDueDay } from './values.ts'
 
 interface Props {
   entry: ParsedEntry
@@ -92,9 +93,6 @@ function OpenSaleButton({ entry, party, units, payment }: BillProps & Pick<Props
   }
   return (
     <>
-      {units.length > 0 && !stockUnits.length && !isSearching && (
-        <Text text="wa.saleNeedsStock" size="sm" tone="muted" />
-      )}
       <Button
         full
         text="wa.openSale"
@@ -102,6 +100,9 @@ function OpenSaleButton({ entry, party, units, payment }: BillProps & Pick<Props
         missingField={payment ? undefined : 'payment'}
         onClick={openSaleForm}
       />
+      {units.length > 0 && !stockUnits.length && !isSearching && (
+        <Text text="wa.saleNeedsStock" size="sm" tone="muted" />
+      )}
     </>
   )
 }
@@ -118,7 +119,6 @@ function OpenPurchaseButton({ entry, party, payment }: BillProps) {
     })
   return (
     <>
-      {!party && <Text text="wa.needPerson" size="sm" tone="muted" />}
       <Button
         full
         text="wa.openPurchase"
@@ -126,6 +126,7 @@ function OpenPurchaseButton({ entry, party, payment }: BillProps) {
         loading={catalogueMutation.isPending}
         onClick={() => openPurchaseForm(party!)}
       />
+      {!party && <Text text="wa.needPerson" size="sm" tone="muted" />}
     </>
   )
 }
@@ -157,7 +158,7 @@ function OpenPaymentButton({ entry, party, onSaved }: OpenProps & Pick<Props, 'o
             isLending={isLending}
             amount={entry.amount}
             method={entry.method}
-            dueDate={entry.due}
+            dueDate={parseDueDay(entry.due)}
             notes={entry.note}
             onSaved={onSaved}
             onDone={() => setOpen(false)}

@@ -6,7 +6,8 @@ import type { PurchaseDraft } from '../purchase/draft.ts'
 import { type SaleDraft, saleLineOf } from '../sale/draft.ts'
 import { calculateUnpaid, getAgreedAmount } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
-import { detectPaymentWord, mentionsDebt } from './words.ts'
+import { parseDueDay } from './values.ts'
+import { detectPaymentWord, mayChangePayment, mentionsDebt } from './words.ts'
 
 /* Turns a message into drafts for the form that opens. Nothing is saved until the user saves that form. */
 
@@ -17,7 +18,7 @@ import { detectPaymentWord, mentionsDebt } from './words.ts'
 export function findPaidAndUdhaar(entry: ParsedEntry) {
   const { kind, unknown: unreadLines, note, paid, udhaar = 0, due, hasUnreadWords } = entry
   const total = getAgreedAmount(kind, entry)
-  const otherTexts = note && !udhaar ? [...unreadLines, note] : unreadLines
+  const otherTexts = note && !udhaar && mayChangePayment(note) ? [...unreadLines, note] : unreadLines
   const isCertain =
     paid === undefined
       ? !otherTexts.length && !udhaar && !due && !hasUnreadWords
@@ -49,7 +50,7 @@ export function toBillPayment(
   const { paid } = findPaidAndUdhaar(entry)
   // If the user chooses udhaar although the message says that everything was paid, nothing was paid yet.
   const paidNow = paid === getBillTotal(entry, units) ? '' : String(paid ?? '')
-  return { payment, paidNow, partPay: newPaymentDraft(entry.method), dueDate: entry.due ?? '' }
+  return { payment, paidNow, partPay: newPaymentDraft(entry.method), dueDate: parseDueDay(entry.due) ?? '' }
 }
 
 /** A sale message contains only one price, so several phones keep their asking prices. */

@@ -6,6 +6,7 @@ import { matchBrand, matchModel } from './catalogueMatch.ts'
 import { findPaymentMethod, toBillPayment } from './formDrafts.ts'
 import { buildEntryMessage, type EntryKind, type EntryValues, entryKinds } from './message.ts'
 import { parseEntryMessage } from './parse.ts'
+import { parseDueDay } from './values.ts'
 
 const [imei, secondImei] = ['356938035643809', '490154203237518']
 const ali = { person: 'Ali', phone: '03001234567', by: 'Bilal' }
@@ -117,8 +118,7 @@ test.each<[string, object]>([
   ['*LEN DEN*\nDiye: 2,500\nLiye: 0', { lendDir: 'out', amount: 2_500, unknown: [] }],
   ['*LEN DEN*\nAmount: 2,500\nLiya: 0', { lendDir: 'out', amount: 2_500, unknown: [] }],
   ['*LEN DEN*\nAmount: 5,000\nNote: took it for rent', { lendDir: 'in', amount: 5_000 }],
-  ['*LEN DEN*\nWapsi: 15 Feb', { due: '2027-02-15' }],
-  ['*LEN DEN*\nWapsi: 30/12', { due: '2026-12-30' }],
+  ['*LEN DEN*\nWapsi: kal', { due: 'kal', unknown: [] }],
   ['*LEN DEN*\nJama: 5,000', { lendDir: undefined, amount: 5_000 }],
   ['*LEN DEN*\nFrom: Ali\nAmount: 5,000', { lendDir: undefined, person: 'Ali' }],
   ['*LEN DEN*\nName: Ali ne diye\nAmount: 5,000', { lendDir: undefined, amount: 5_000 }],
@@ -188,9 +188,6 @@ test.each<[string, EntryKind?]>([
   // Labels that this kind of entry doesn't have
   ['*SALE*\nCost: 80,000'],
   ['*PAYMENT RECEIVED*\nTotal: 85,000\nBaqi: 65,000'],
-  ['*LEN DEN*\nWapsi: 15 ko'],
-  // A return date in the past
-  ['*LEN DEN*\nWapsi: 15 Jan 2026'],
   // A second message in the same text
   ['*SALE*\n*PAYMENT RECEIVED*\nName: Ali\nAmount: 5,000'],
 ])('lines with unclear or contradictory values are reported as not read: %j', (message) => {
@@ -228,6 +225,7 @@ test.each<[string, string | undefined]>([
   ['Price: 50,000\nPaid: 20,000\nUdhaar: 30,000\nNote: box kal', '20000 cash'],
   ['Price: 50,000\nPaid: 50,000 jazz cash', 'all online'],
   ['Price: 50,000\nPaid: udhaar', '0 cash'],
+  ['Price: 50,000\nPaid: 40,000\nNote: charger bhi diya', '40000 cash'],
   ['Price: 50,000\nPaid: online\nUdhaar: 10,000', '40000 online'],
   ['Price: 50,000\nPaid: 50,000\nColour: blue\nNote: 7 din checking, box kal', 'all cash'],
   ['Price: 50,000\nMobile: iPhone 12 2 mahine used, PTA pending', 'all cash'],
@@ -284,10 +282,15 @@ test.each(phoneSpellings.filter(([, number]) => !/^0[124-9]/.test(number)))(
   (text, number) => expect(parseEntryMessage(`*SALE*\nPhone: ${text}`).phone).toBe(number),
 )
 
-test.each(daySpellings)('a return date in a message: %s is %s', (text, day) => {
-  const { due, unknown } = parseEntryMessage(`*LEN DEN*\nWapsi: ${text}`)
-  expect([due, unknown]).toEqual([day, day ? [] : [`Wapsi: ${text}`]])
-})
+test.each([
+  ...daySpellings,
+  ['15 Feb', '2027-02-15'],
+  ['30/12', '2026-12-30'],
+  ['15 Jan 2026', undefined],
+  ['kal', undefined],
+])('the return date %s in a message fills the date field with %s', (text, day) =>
+  expect(parseDueDay(parseEntryMessage(`*LEN DEN*\nWapsi: ${text}`).due)).toBe(day),
+)
 
 test.each([
   ['Galaxy A54', 'Samsung', 'Galaxy A54'],

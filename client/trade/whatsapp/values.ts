@@ -97,6 +97,12 @@ function parseDayNearToday(value: string): Day | undefined {
   return parseDay(value) ?? days.find((day) => day && day > addDays(today, -90))
 }
 
+/** Reads the day on which money is paid back. A day that is over is a typing error: "15 Jan 2026" in December 2026. */
+export function parseDueDay(due = ''): Day | undefined {
+  const day = parseDayNearToday(due)
+  return day && day >= localDate() ? day : undefined
+}
+
 /** An IMEI may be followed by the two digits of its software version. More digits are another number. */
 const maxDigitsPerImei = 17
 
@@ -141,14 +147,10 @@ const valueParsers: Record<Exclude<MessageField, 'kind'>, (value: string) => Par
   storage: (value) => ({
     storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value),
   }),
-  due(value) {
-    const day = parseDayNearToday(value)
-    // A day that is over is a typing error: "15 Jan 2026" in December 2026.
-    return { due: day && day >= localDate() ? day : undefined }
-  },
+  due: (value) => ({ due: value }),
   date(value) {
     const day = parseDayNearToday(value)
-    return day && day <= localDate() ? {} : { due: day }
+    return day && day <= localDate() ? {} : { due: value }
   },
   // "By: easypaisa" says how the bill was paid.
   by: (value) => ({ by: detectPaymentWord(value) ? undefined : value }),

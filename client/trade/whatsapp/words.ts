@@ -50,6 +50,15 @@ export const mentionsDebt = (text: string) =>
   udhaarPattern.test(text) ||
   /\b(paise|diye|later|tomorrow|[qk]ist|instal|agl[ei]|de(ga|gi|nge))|قسط/i.test(text)
 
+/**
+ * Whether a note may change what was paid: "paise kal" (money tomorrow) or "500 maaf" (waived), but not "charger bhi diya" (gave the
+ * charger, too).
+ */
+export const mayChangePayment = (note: string) =>
+  /\d|discount|riayat|maaf|\bchh?or|رعایت|معاف/i.test(note) ||
+  Boolean(detectPaymentWord(note)) ||
+  mentionsDebt(note)
+
 export const detectCondition = createDetector<DeviceCondition>({
   open_box: /open\s*box/i,
   patched: /patch/i,
