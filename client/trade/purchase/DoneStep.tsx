@@ -29,8 +29,6 @@ export function DoneStep({ purchase: savedPurchase, ...draftProps }: DraftProps 
   // Leave out goods that were returned to the seller. An edited bill can still contain them.
   const lines = purchase.lines.filter((line) => !line.returned_at)
   const units = lines.filter((line) => line.device_id)
-  const needsIdCheck = ({ device_id, verification_status: idCheckStatus }: PurchaseLine) =>
-    idCheckStatus === 'pending' && !draftProps.draft.skipped[device_id!]
   const stickerIds = {
     devices: units.map((line) => line.device_id!),
     items: [...new Set(lines.flatMap((line) => line.accessory_id ?? []))],
@@ -42,7 +40,7 @@ export function DoneStep({ purchase: savedPurchase, ...draftProps }: DraftProps 
       figure={formatMoney((purchase.total ?? 0) - (purchase.returned_total ?? 0))}
       note={<span className="number">{purchase.no}</span>}
     >
-      {purchase.kind !== 'supplier' && units.some(needsIdCheck) && (
+      {purchase.kind !== 'supplier' && units.length > 0 && (
         <Notice title="purchase.verifyTitle" help="idcheck" icon={<ShieldAlert size={20} />}>
           <Text text="purchase.verifyHint" size="sm" tone="inherit" />
         </Notice>

@@ -178,6 +178,7 @@ describe('the purchase wizard', () => {
     await save({ kind: 'walk_in', skipCheck: true })
     expect(listOfferedChecks()).toEqual([false, true])
     expect(posts(requests)[1]!.body).toEqual({ reason: 'Known person, verification skipped by shopkeeper' })
+    screen.getByText('Skipped, known person')
     screen.getByText('Check the phone is not stolen')
   })
 
@@ -215,19 +216,11 @@ describe('the purchase wizard', () => {
     screen.getByText('From a dealer')
   })
 
-  test('doesn’t ask for an ID check that was skipped', async () => {
-    mockServer(purchaseAnswers({ kind: 'walk_in', lines: [unitLine('a', 'pending')] }))
-    await save({ kind: 'walk_in', skipCheck: true })
-    screen.getByText('Skipped, known person')
-    expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
-  })
-
   test('shows "Stolen? Do not sell" for a flagged phone, and its ID check can’t be skipped', async () => {
     mockServer(purchaseAnswers({ kind: 'walk_in', lines: [unitLine('a', 'flagged')] }))
     await save({ kind: 'walk_in' })
     screen.getByText('Stolen? Do not sell')
     expect(isDisabled(button('Skip, I know this person'))).toBe(true)
-    expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
   test('says that a skipped ID check stays open if the device goes offline', async () => {

@@ -37,15 +37,16 @@ export const listLinesToSubmit = ({ status, lines }: IssuedBill) =>
 
 type StoredFbrSettings = Pick<FbrSettings, 'enabled' | 'env' | 'kinds'> & { sealed_token: string | null }
 
-const standardRate = { sale_type: 'Goods at standard rate (default)', hs_code: '' }
+const standardRate = { sale_type: 'Goods at standard rate (default)' }
+/** The HS codes are common ones: those of mobile phones, tablets and chargers. A shop's tax adviser confirms or changes them. */
 const defaultSetup: StoredFbrSettings = {
   enabled: false,
   env: 'sandbox',
   sealed_token: null,
   kinds: {
     phone: { sale_type: mobilePhoneSaleType, hs_code: '8517.1300' },
-    device: standardRate,
-    item: standardRate,
+    device: { ...standardRate, hs_code: '8471.3090' },
+    item: { ...standardRate, hs_code: '8504.4090' },
   },
 }
 

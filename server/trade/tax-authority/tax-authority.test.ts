@@ -102,7 +102,7 @@ test('an accepted bill is sent once, in the tax authority’s format, and prints
     discount: 980,
     sroItemSerialNo: '1(A)',
   }
-  const items = [phone, { quantity: 2, totalValues: 1156.4, sroScheduleNo: '' }]
+  const items = [phone, { hsCode: '8504.4090', quantity: 2, totalValues: 1156.4, sroScheduleNo: '' }]
   expect(received).toMatchObject([
     {
       url: '/di/postinvoicedata_sb',
