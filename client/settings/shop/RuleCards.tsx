@@ -99,7 +99,6 @@ export function AuditPrefsCard({ shop }: ShopProps) {
       title="audit.prefs.title"
       hint="audit.prefs.hint"
       help="settings.auditPrefs"
-      testid="audit-thresholds"
       tone="stock"
       icon={<ClipboardCheck size={22} />}
     >
