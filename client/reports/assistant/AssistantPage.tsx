@@ -32,7 +32,7 @@ export function AssistantPage() {
   const { pick, cls, ur } = useUiLanguage()
   const { data: status, error, refetch } = useAiStatusQuery()
   const [typedQuestion, setTypedQuestion] = useState('')
-  const { messages, ask, isWaiting, failure } = useConversation(setTypedQuestion)
+  const { messages, ask, isWaiting, failure } = useConversation(setTypedQuestion, refetch)
   const listEnd = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (messages.length || isWaiting) listEnd.current?.scrollIntoView({ behavior: 'smooth', block: 'center' })
@@ -116,8 +116,11 @@ export function AssistantPage() {
 /** How many earlier messages are sent with a question, so that the assistant understands what the question refers to. */
 const maxSentMessages = 8
 
-/** Sends one question at a time. If the server can't answer it, its text returns to the text field. */
-function useConversation(setTypedQuestion: (text: string) => void) {
+/**
+ * Sends one question at a time. If the server can't answer it, its text returns to the text field. `onAnswer` reads again how many
+ * questions were used today.
+ */
+function useConversation(setTypedQuestion: (text: string) => void, onAnswer: () => void) {
   const { pick } = useUiLanguage()
   const lang = useLanguage()
   const [answeredMessages, setAnsweredMessages] = useState<AssistantMessage[]>([])
@@ -133,6 +136,7 @@ function useConversation(setTypedQuestion: (text: string) => void) {
         { role: 'user', content: question },
         { role: 'assistant', content: answer || pick('ai.noAnswer'), tools },
       ])
+      onAnswer()
     },
     onError: (_, question) => setTypedQuestion(question),
   })

@@ -8,7 +8,14 @@ const on = { configured: true, used_today: 0, limit: 50 }
 const field = () => screen.getByLabelText('Ask about your shop…')
 
 test('a question is sent with the last eight messages, and an empty answer is reported to the user', async () => {
-  const requests = mockServer({ 'GET /ai/status': on, 'POST /ai/chat': { answer: '', tools: ['stock'] } })
+  let used_today = 0
+  const requests = mockServer({
+    'GET /ai/status': () => ({ ...on, used_today }),
+    'POST /ai/chat': () => {
+      used_today++
+      return { answer: '', tools: ['stock'] }
+    },
+  })
   await openScreen(<AssistantPage />)
   for (const round of [1, 2, 3, 4, 5, 6]) {
     typeText(field(), ` question ${round} `)
@@ -22,6 +29,7 @@ test('a question is sent with the last eight messages, and an empty answer is re
   ])
   expect(screen.getAllByText('No answer came back. Try again.')).toHaveLength(6)
   expect(screen.queryByText('Who owes the most?')).toBeNull()
+  screen.getByText('6 of 50 used today')
 })
 
 test('a failed question is put back into the field, and the suggestions are shown again', async () => {

@@ -6,7 +6,7 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import {
   CardList,
-  HelpBefore,
+  ChipLine,
   HelpButton,
   ListRow,
   PageHeader,
@@ -125,10 +125,13 @@ export function ReportTabs({ initialTab }: { initialTab: string }) {
         )}
         <Tabs options={visibleTabs} value={value} onChange={setChosenTab} help={`report.tab.${value}`} />
         {mayManage && isForPeriod && (
-          <HelpBefore help="common.period">
-            <Tabs options={periods} value={period} onChange={setPeriod} />
+          <>
+            <ChipLine chosenValue={period}>
+              <HelpButton term="common.period" />
+              <Tabs options={periods} value={period} onChange={setPeriod} />
+            </ChipLine>
             {period === 'custom' && <PeriodDateFields value={customRange} onChange={setCustomRange} />}
-          </HelpBefore>
+          </>
         )}
         {!mayManage && isForPeriod && <Text text="counter.today" tone="muted" bold />}
       </div>
