@@ -61,7 +61,7 @@ export function ShopCards({
         id="alerts"
         title="ov.alerts"
         help={showsUnits ? 'ov.alerts' : 'ov.itemAlerts'}
-        to="/stock"
+        to={showsUnits ? '/stock' : '/accessories'}
       >
         <Tiles threeColumns={showsUnits}>
           {showsUnits && (
