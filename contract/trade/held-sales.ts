@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { money, secret, strictObject, timestamp } from '../answers.ts'
-import { optionalText, rupees } from '../fields.ts'
+import { id, optionalText, rupees } from '../fields.ts'
 
 /** The maximum length of a cart as JSON: enough for some hundred phones. */
 const maxCartLength = 900_000
@@ -13,7 +13,10 @@ const SaleCart = z.looseObject({
   lines: z.array(z.looseObject({ device: z.looseObject({ id: z.string(), cost_price: secret(money) }) })),
 })
 
-/** A parked cart. It doesn't reserve its goods, so others can sell them meanwhile. */
+/**
+ * A parked cart. It doesn't reserve its goods, so others can sell them meanwhile. It stays in the list until it is sold, held again or
+ * deleted: whoever resumes it may leave the form without saving.
+ */
 export const HeldSale = strictObject({
   id: z.string(),
   label: z.string().nullable(),
@@ -27,6 +30,8 @@ export const HeldSale = strictObject({
 export type HeldSale = z.output<typeof HeldSale>
 
 export const HoldRequest = z.object({
+  /** The resumed held sale that this one replaces. */
+  held_sale_id: id.nullish(),
   label: optionalText(80),
   total: rupees,
   items: z.number().int().min(1).max(1000),

@@ -67,6 +67,8 @@ export const InstallmentTerms = z.object({
 export type InstallmentTerms = z.input<typeof InstallmentTerms>
 
 export const SaleRequest = z.object({
+  /** The resumed held sale that this sale completes. */
+  held_sale_id: id.nullish(),
   /** `null`: a walk-in customer. */
   party_id: id.nullish(),
   devices: z.array(SaleDeviceLine).max(500).default([]),

@@ -904,25 +904,51 @@ test('"Complete sale" focuses the monthly amount and its error if the installmen
   expect(document.activeElement).toBe(screen.getByRole('textbox', { description: /^Check the advance/ }))
 })
 
-test('a held sale stays in the list if its phones fail to load, and loses only phones that are out of stock', async () => {
+test('a resumed sale keeps its prices, and loses only phones that are out of stock', async () => {
   const lines = ['a15', 'sold', 'deleted'].map((id) => ({ ...saleLineOf(aUnit({ id })), price: '44000' }))
   const answers: MockAnswers = {
     'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines, discount: '500', party: aParty() } })],
     'GET /devices/:id': refusal(502),
   }
-  const requests = mockServer(answers)
+  mockServer(answers)
   await open()
   await tap(button(/^Held sales/))
   await tap(button('Resume'))
   await within(screen.getByRole('dialog')).findByRole('alert')
-  expect(requestsTo(requests, 'DELETE /sales/held/:id')).toEqual([])
 
   answers['GET /devices/:id'] = ({ params: { id } }) =>
     id === 'deleted' ? refusal(404, 'not_found') : aUnit({ status: id === 'sold' ? 'sold' : 'faulty' })
   await tap(button('Resume'))
   await screen.findByText(/^2 phone\(s\) on this bill were sold meanwhile/)
   expect(total()).toBe('Rs. 43,500')
-  expect(requestsTo(requests, 'DELETE /sales/held/:id')).toHaveLength(1)
+})
+
+test('a resumed sale is listed again once its form is left, and each till sells it under the same idempotency key', async () => {
+  const requests = mockServer({
+    'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines: [], misc: [glass], walkIn: true } })],
+    'POST /sales/held': refusal(500),
+    'POST /sales': refusal(422),
+  })
+  for (let visit = 2; visit--; ) {
+    await open()
+    await tap(button(/^Held sales/))
+    await tap(button('Resume'))
+    await waitFor(() => expect(total()).toBe('Rs. 200'))
+    expect(screen.queryByRole('button', { name: /^Held sales/ })).toBeNull()
+    await tap(button('Hold sale'))
+    await tap(button('Hold'))
+    await tap(button('Close'))
+    await tap(button('Complete sale'))
+    cleanup()
+    sessionStorage.clear()
+  }
+  expect(requestsTo(requests, 'DELETE /sales/held/:id')).toEqual([])
+  expect(requestsTo(requests, 'POST /sales/held')).toMatchObject(
+    Array(2).fill({ body: { held_sale_id: 'h' } }),
+  )
+  expect(requestsTo(requests, 'POST /sales')).toMatchObject(
+    Array(2).fill({ body: { held_sale_id: 'h' }, headers: { 'Idempotency-Key': 'h' } }),
+  )
 })
 
 test('resuming a held sale first holds the current sale, and takes over none of its input', async () => {
@@ -936,7 +962,6 @@ test('resuming a held sale first holds the current sale, and takes over none of 
   await tap(button(/^Held sales/))
   await tap(button('Resume'))
   await within(screen.getByRole('dialog')).findByRole('alert')
-  expect(requestsTo(requests, 'DELETE /sales/held/:id')).toEqual([])
 
   delete answers['POST /sales/held']
   await tap(button('Resume'))
@@ -1027,7 +1052,7 @@ test('a resumed sale has its due date and installment plan, but not the cash giv
   expect(values("Guarantor's name")).toEqual(['Rafiq'])
   expect(screen.getByText(/^Rs. 30,000 over 3 months/)).toBeTruthy()
   screen.getByText(/^You already hold Rs. 3,000 of his money/)
-  expect((await resumeHeldSale({ cart: cart! })).draft).toMatchObject(terms)
+  expect((await resumeHeldSale({ id: 'h', cart: cart! })).draft).toMatchObject(terms)
   expect(cart!).not.toHaveProperty('cashGiven')
 })
 

@@ -68,6 +68,12 @@ function SaleForm() {
     wizard.go(billStepIndex)
   }
 
+  function resumeHeldSale(resumedSale: ResumedSale, isPreviousBillHeld: boolean) {
+    // Every till that resumes this held sale uses the same idempotency key, so that only one of them can book it.
+    entry.key = resumedSale.draft.heldSaleId!
+    openResumedSale(resumedSale, isPreviousBillHeld)
+  }
+
   function openResumedSale({ draft, ...unavailableGoods }: ResumedSale, isPreviousBillHeld = false) {
     changeDraft(draft)
     setLastBill({ isHeld: isPreviousBillHeld, ...unavailableGoods })
@@ -118,7 +124,7 @@ function SaleForm() {
   useLayoutEffect(() => void window.scrollTo(0, 0), [pageIndex])
 
   const stepProps = { cart, allowsNegativeStock, canHold, onOpenSheet: setSheet }
-  const pickStep = <PickStep {...stepProps} search={search} />
+  const pickStep = <PickStep {...stepProps} search={search} heldSaleId={draft.heldSaleId} />
   const billStep = (
     <BillForm
       {...stepProps}
@@ -171,7 +177,7 @@ function SaleForm() {
         <HoldSheet draft={draft} total={figures.total} onHeld={handleHeld} onClose={closeSheet} />
       )}
       {sheet === 'heldSales' && (
-        <HeldSalesSheet draft={draft} total={figures.total} onResume={openResumedSale} onClose={closeSheet} />
+        <HeldSalesSheet draft={draft} total={figures.total} onResume={resumeHeldSale} onClose={closeSheet} />
       )}
       {sheet === 'confirm' && (
         <SaleConfirmDialog

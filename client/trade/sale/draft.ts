@@ -88,6 +88,8 @@ export interface SaleDraft {
   taxOn: boolean
   /** Empty: the shop's tax rate. */
   taxRate: string
+  /** The held sale that was resumed with this bill. It stays in the list of held sales until this bill is saved. */
+  heldSaleId: string | null
   /** The saved sale that this bill replaces. `null` until it has been loaded completely. */
   replaces: SaleEdit | null
   /** The reason for the edit. */
@@ -131,6 +133,7 @@ export const newSaleDraft = (): SaleDraft => ({
   inst: { on: false, months: '6', monthly: '', dueDay: '', firstDue: '', gName: '', gPhone: '', gCnic: '' },
   taxOn: false,
   taxRate: '',
+  heldSaleId: null,
   replaces: null,
   reason: '',
 })

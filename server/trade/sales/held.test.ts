@@ -40,6 +40,24 @@ test('a held sale is visible at every till, reserves no goods, and shows a sales
   expect((await owner.get('/sales/held')).body).toEqual([])
 })
 
+test('a resumed sale stays in the list until it is sold, and replaces its old version if it is held again', async () => {
+  const { owner } = await startShop()
+  const phone = await enterPhone(owner)
+  const cart = { lines: [{ device: phone }] }
+  const hold = (held_sale_id?: string) =>
+    expectOk<{ id: string }>(owner.post('/sales/held', { held_sale_id, total: 45_000, items: 1, cart }))
+  const listIds = async () => (await owner.get('/sales/held')).body.map(({ id }: { id: string }) => id)
+  const other = await hold()
+  const { id } = await hold((await hold()).id)
+  expect(await listIds()).toEqual([id, other.id])
+
+  const sale = { held_sale_id: id, devices: [unitLine(phone, 45_000)], paid: 45_000 }
+  expect((await owner.post('/sales', { ...sale, total: 1 })).status).toBe(409)
+  expect(await listIds()).toEqual([id, other.id])
+  await expectOk(owner.post('/sales', sale))
+  expect(await listIds()).toEqual([other.id])
+})
+
 test.each([
   ['whose lines are not a list', { lines: 'none' }],
   ['that exceeds the size limit', { lines: [], note: 'x'.repeat(950_000) }],

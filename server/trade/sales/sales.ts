@@ -35,6 +35,7 @@ import {
 import { readLiveBill } from '../bills.ts'
 import { carryReturnedGoods } from '../carried-returns.ts'
 import { allocateSaleNumber, bookSale } from './book.ts'
+import { endHeldSale } from './held.ts'
 import { listSaleBlockers, reverseSale } from './void.ts'
 
 export const sales = defineRoutes((on) => {
@@ -43,8 +44,11 @@ export const sales = defineRoutes((on) => {
   on.post(
     '/sales',
     { who: shopStaff, idempotent: true, acceptsLateWrites: true, prepare: checkOwnerPin },
-    async (tx, asker, request, approver) =>
-      readSavedSale(tx, asker.shop, (await bookSale(tx, asker, request, { approver })).id),
+    async (tx, asker, request, approver) => {
+      const { id } = await bookSale(tx, asker, request, { approver })
+      await endHeldSale(tx, asker.shop, request.held_sale_id)
+      return readSavedSale(tx, asker.shop, id)
+    },
   )
   on.post('/sales/:id/replace', { who: ownerOrManager, idempotent: true }, replaceSale)
   on.post('/sales/:id/void', { who: ownerOrManager, idempotent: true }, voidSale)

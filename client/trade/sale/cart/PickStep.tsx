@@ -27,11 +27,13 @@ interface Props {
   allowsNegativeStock: boolean
   /** Whether the user can put this bill aside and resume a held one. */
   canHold: boolean
+  /** The held sale that is open on the screen. */
+  heldSaleId: string | null
   onOpenSheet: (sheet: 'item' | 'heldSales') => void
 }
 
 /** The first step: choosing the goods. On a wide screen, only the list scrolls. */
-export function PickStep({ search, cart, allowsNegativeStock, canHold, onOpenSheet }: Props) {
+export function PickStep({ search, cart, allowsNegativeStock, canHold, heldSaleId, onOpenSheet }: Props) {
   const tradeLines = useTradeLines()
   /** The units selected so far. `undefined`: a tap adds a unit directly. */
   const [selectedUnits, setSelectedUnits] = useState<Device[]>()
@@ -54,7 +56,11 @@ export function PickStep({ search, cart, allowsNegativeStock, canHold, onOpenShe
   return (
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
       {canHold && (
-        <HeldSalesButton disabled={cart.isLookingUpGoods} onClick={() => onOpenSheet('heldSales')} />
+        <HeldSalesButton
+          openedId={heldSaleId}
+          disabled={cart.isLookingUpGoods}
+          onClick={() => onOpenSheet('heldSales')}
+        />
       )}
       {tradeLines.devices ? (
         <>

@@ -2,7 +2,8 @@ import { useMutation } from '@tanstack/react-query'
 import { CirclePause, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { HeldSale } from '../../../../contract/trade/held-sales.ts'
-import { refreshShopData, useShopQuery, waitForRefresh } from '../../../foundation/connection/queries.ts'
+import { useOutbox } from '../../../foundation/connection/outbox.ts'
+import { useShopQuery, waitForRefresh } from '../../../foundation/connection/queries.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../../foundation/corrections/index.ts'
@@ -25,11 +26,24 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { hasLines, type SaleDraft } from '../draft.ts'
 import { type ResumedSale, resumeHeldSale, toHoldRequest } from './resume.ts'
 
-// Always load the list again, because another device may have just held or resumed a sale.
-const useHeldSalesQuery = () => useShopQuery('/api/v1/sales/held', { staleTime: 0 })
+/** Loads the held sales, without the one on the screen (`openedId`) and those that were sold offline and wait in the outbox. */
+function useHeldSalesQuery(openedId: string | null) {
+  // Always load the list again, because another device may have just held or sold one.
+  const { data, ...query } = useShopQuery('/api/v1/sales/held', { staleTime: 0 })
+  const waitingSales = useOutbox(({ queue }) => queue)
+  const hiddenIds = [openedId, ...waitingSales.map(({ id }) => id)]
+  return { ...query, heldSales: data?.filter(({ id }) => !hiddenIds.includes(id)) }
+}
 
-export function HeldSalesButton({ onClick, disabled }: { onClick: () => void; disabled: boolean }) {
-  const count = useHeldSalesQuery().data?.length
+interface ButtonProps {
+  /** The held sale that is open on the screen. */
+  openedId: string | null
+  onClick: () => void
+  disabled: boolean
+}
+
+export function HeldSalesButton({ openedId, onClick, disabled }: ButtonProps) {
+  const count = useHeldSalesQuery(openedId).heldSales?.length
   if (!count) return null
   return (
     <WithHelp help="sale.held">
@@ -58,12 +72,10 @@ interface Props {
 
 export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
   const { pick, cls } = useUiLanguage()
-  const { data: heldSales, error, refetch } = useHeldSalesQuery()
+  const { heldSales, error, refetch } = useHeldSalesQuery(draft.heldSaleId)
   const [saleToDelete, setSaleToDelete] = useState<HeldSale>()
   const heldSaleName = ({ label }: HeldSale) => label ?? pick('hold.noName')
 
-  const deleteHeldSale = ({ id }: HeldSale, skipRefresh = false) =>
-    apiRequest('DELETE', `/api/v1/sales/held/${id}`, undefined, { skipScreenRefresh: skipRefresh })
   const holdMutation = useShopMutation('POST', () => '/api/v1/sales/held')
   const resumeMutation = useMutation({
     async mutationFn(heldSale: HeldSale) {
@@ -73,16 +85,7 @@ export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
     },
   })
   const resume = (heldSale: HeldSale) =>
-    resumeMutation.mutate(heldSale, {
-      // Delete the held sale only after it was opened. If that fails, the user can delete it by hand.
-      onSuccess(resumedSale) {
-        onResume(resumedSale, hasLines(draft))
-        deleteHeldSale(heldSale, true).then(
-          () => refreshShopData(),
-          () => {},
-        )
-      },
-    })
+    resumeMutation.mutate(heldSale, { onSuccess: (resumedSale) => onResume(resumedSale, hasLines(draft)) })
 
   return (
     // Don't close the sheet while a held sale is being opened: the bill on the screen would stay there, although it may already
@@ -134,7 +137,7 @@ export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
           open
           warn="held"
           name={heldSaleName(saleToDelete)}
-          onConfirm={() => deleteHeldSale(saleToDelete).then(waitForRefresh)}
+          onConfirm={() => apiRequest('DELETE', `/api/v1/sales/held/${saleToDelete.id}`).then(waitForRefresh)}
           onClose={() => setSaleToDelete(undefined)}
         />
       )}

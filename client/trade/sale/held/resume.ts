@@ -1,7 +1,7 @@
 import { isOnShelf } from '../../../../contract/stock/values.ts'
 import type { HeldSale, HoldRequest } from '../../../../contract/trade/held-sales.ts'
 import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
-import { type CartItemLine, type CartLine, newSaleDraft, type SaleDraft, updateLineUnit } from '../draft.ts'
+import { type CartItemLine, type CartLine, newSaleDraft, type SaleDraft } from '../draft.ts'
 
 /**
  * The fields of a bill that are saved with a held sale. Cash and approvals are left out, because the customer pays only when he
@@ -14,6 +14,7 @@ const cartFromDraft = ({
   fromKhata,
   overrideReason,
   lossOk,
+  heldSaleId,
   replaces,
   reason,
   ...savedFields
@@ -26,6 +27,7 @@ export const maxNameLength = 80
 export function toHoldRequest(draft: SaleDraft, total: number, name = ''): HoldRequest {
   const { lines, misc, party } = draft
   return {
+    held_sale_id: draft.heldSaleId,
     label: name.trim() || party?.name.slice(0, maxNameLength) || null,
     total,
     items: lines.length + misc.length,
@@ -40,7 +42,10 @@ export interface ResumedSale {
 }
 
 /** Turns a held sale into a bill, without units that can't be sold anymore. Throws if the state of a unit can't be loaded. */
-export async function resumeHeldSale(heldSale: Pick<HeldSale, 'cart'>): Promise<ResumedSale> {
+export async function resumeHeldSale(heldSale: {
+  id: string | null
+  cart: HeldSale['cart']
+}): Promise<ResumedSale> {
   // Copy only the expected fields. Otherwise a salesman could give himself the permission to sell at a loss, by saving it with a
   // held sale.
   const fields = Object.entries(cartFromDraft(newSaleDraft())).map(([name, emptyValue]) => [
@@ -54,7 +59,7 @@ export async function resumeHeldSale(heldSale: Pick<HeldSale, 'cart'>): Promise<
   const misc = await Promise.all(cart.misc.map(refreshItemLine))
   return {
     unavailableCount: cart.lines.length - lines.length,
-    draft: { ...newSaleDraft(), ...cart, party, lines, misc, payment: pay },
+    draft: { ...newSaleDraft(), ...cart, party, lines, misc, payment: pay, heldSaleId: heldSale.id },
   }
 }
 
@@ -74,7 +79,8 @@ export const toWaitingSaleForm = ({ party, lines, misc, ...fields }: SaleDraft) 
  * he has given, and the reason why a phone was sold without its ID check.
  */
 export async function reopenWaitingSale(waitingSale: SaleDraft): Promise<ResumedSale> {
-  const { draft, ...availability } = await resumeHeldSale(toHoldRequest(waitingSale, 0))
+  const { cart } = toHoldRequest(waitingSale, 0)
+  const { draft, ...availability } = await resumeHeldSale({ id: waitingSale.heldSaleId, cart })
   const { cashGiven, toKhata, overrideReason } = waitingSale
   return { ...availability, draft: { ...draft, cashGiven, toKhata, overrideReason } }
 }
@@ -91,8 +97,8 @@ async function refreshItemLine({ priced_for, ...line }: CartItemLine): Promise<C
   return item ? { ...line, tax_rate: item.tax_rate, tax_inclusive: item.tax_inclusive } : line
 }
 
-/** Updates the unit of a held line. Returns nothing if the unit can't be sold anymore. */
+/** Updates the unit of a held line, but not its price. Returns nothing if the unit can't be sold anymore. */
 async function refreshSellableLine(line: CartLine): Promise<CartLine | undefined> {
   const latestUnit = await nullIfNotFound(apiGet(`/api/v1/devices/${line.device.id}`))
-  if (latestUnit && isOnShelf(latestUnit.status)) return updateLineUnit(line, latestUnit)
+  if (latestUnit && isOnShelf(latestUnit.status)) return { ...line, device: latestUnit }
 }
