@@ -10,14 +10,17 @@ interface Props {
   isBillBalance?: boolean
 }
 
-/** Says who owes whom after a return or an exchange. `customerOwes`, `shopOwes` and `nobodyOwes` each hold a text and a colour. */
+/** Says who owes whom after a return or an exchange. */
 export function NewBalanceNotice({ balance, formatAmount, help, isBillBalance }: Props) {
-  const [text, tone] = balance > 0 ? customerOwes : balance < 0 ? shopOwes : nobodyOwes
   return (
-    <Notice tone={tone} help={help} testid="balance-after">
+    <Notice
+      tone={balance > 0 ? 'receivable' : balance < 0 ? 'payable' : 'ok'}
+      help={help}
+      testid="balance-after"
+    >
       {isBillBalance && <Text text="exchange.onThisBill" size="sm" tone="inherit" />}
       <div className="flex items-center justify-between gap-3">
-        <Text text={text} tone="inherit" bold />
+        <Text text={newBalanceText(balance)} tone="inherit" bold />
         {balance !== 0 && (
           <span className="number shrink-0 text-xl font-extrabold">{formatAmount(Math.abs(balance))}</span>
         )}
@@ -26,6 +29,5 @@ export function NewBalanceNotice({ balance, formatAmount, help, isBillBalance }:
   )
 }
 
-const customerOwes = ['exchange.toGet', 'receivable'] as const
-const shopOwes = ['exchange.toGive', 'payable'] as const
-const nobodyOwes = ['exchange.settled', 'ok'] as const
+export const newBalanceText = (balance: number) =>
+  balance > 0 ? 'exchange.toGet' : balance < 0 ? 'exchange.toGive' : 'exchange.settled'

@@ -29,7 +29,6 @@ export const PublicBill = strictObject({
       line_total: money,
       imei_last4: z.string().nullable(),
       warranty_days: z.number().nullable(),
-      returned: z.boolean(),
     }),
   ),
   subtotal: money,

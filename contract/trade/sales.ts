@@ -151,9 +151,8 @@ export const Sale = SaleRow.extend({
   /** The state token, sent back with an edit. */
   bill_token: z.string(),
   at: timestamp,
-  /** The user who sold the goods. `edited_by_name`: the user who edited the bill later. */
+  /** The user who sold the goods, also if somebody else has edited the bill since. */
   created_by_name: z.string(),
-  edited_by_name: textOrNull,
   payment: PaymentDetails.nullable(),
   lines: z.array(SaleLine),
   subtotal: money,

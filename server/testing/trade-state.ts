@@ -41,16 +41,7 @@ export async function readTradeState(shop: string) {
 export async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purchase', billId: string) {
   const get = async (path: string) => (await owner.get(path)).body
   await readTradeState(id)
-  const {
-    lines,
-    id: _,
-    no,
-    purchased_at,
-    at,
-    replaced_by,
-    edited_by_name,
-    ...figures
-  } = await get(`/${kind}s/${billId}`)
+  const { lines, id: _, no, purchased_at, at, replaced_by, ...figures } = await get(`/${kind}s/${billId}`)
   const { items, ...day } = await get('/reports/day')
   return {
     figures: { ...figures, party_id: null, priced_by: null, bill_token: null },

@@ -68,7 +68,6 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
           <ListRow
             key={index}
             wrap
-            voided={line.returned}
             title={line.label}
             sub={
               <>
@@ -76,7 +75,6 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
                   {line.qty} × {formatAmount(line.unit_price)}
                   {line.imei_last4 && ` · ••••${line.imei_last4}`}
                 </span>
-                {line.returned && <b className="block">{pick('billcheck.returned')}</b>}
                 {line.warranty_days && (
                   <span dir="auto" className="block">
                     {fillIn(pick('billcheck.warranty'), { n: line.warranty_days })}
@@ -126,7 +124,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
           {pick('billcheck.call')} <LtrText>{shop.phone}</LtrText>
         </a>
       )}
-      {state !== 'void' && <Text text="billcheck.footer" size="sm" align="center" tone="muted" />}
+      <Text text="billcheck.footer" size="sm" align="center" tone="muted" />
     </>
   )
 }

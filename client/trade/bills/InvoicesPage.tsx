@@ -66,8 +66,6 @@ const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = {
   void: 'muted',
 }
 
-const stateText = (state: string) =>
-  state === 'void' ? 'sale.status.void' : buildTextKey('inv.state.', state)
 const toTabOptions = (values: string[], labelOf: (value: string) => TextKey) => [
   { value: '', text: 'common.all' as const },
   ...values.map((value) => ({ value, text: labelOf(value) })),
@@ -114,8 +112,7 @@ export function InvoicesPage() {
           ) : (
             <PeriodPicker size="sm" value={period} onChange={setPeriod} />
           )}
-          {/* During a search, show the results first on a phone. */}
-          <div className={`space-y-2.5 @columns:space-y-4 ${q ? '@max-columns:order-last' : ''}`}>
+          <div className="space-y-2.5 @columns:space-y-4">
             <div role="group" aria-label={pick('inv.type')}>
               <Tabs
                 help="invoices.kind"
@@ -130,7 +127,9 @@ export function InvoicesPage() {
             <div role="group" aria-label={pick('inv.stateLabel')}>
               <Tabs
                 help="invoices.state"
-                options={toTabOptions(Object.keys(invoiceStateTones), stateText)}
+                options={toTabOptions(Object.keys(invoiceStateTones), (state) =>
+                  buildTextKey('inv.state.', state),
+                )}
                 value={state}
                 onChange={setState}
               />
@@ -208,7 +207,7 @@ const BillRow = memo(({ row }: { row: InvoiceRow }) => {
               <MoneyAmount value={kind === 'purchase' ? -due : due} size="sm" />
             </>
           ) : (
-            <Badge tone={invoiceStateTones[state]} text={stateText(state)} />
+            <Badge tone={invoiceStateTones[state]} text={buildTextKey('inv.state.', state)} />
           )}
         </span>
       }

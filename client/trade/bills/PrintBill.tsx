@@ -6,25 +6,25 @@ import { BottomBar, Button, ErrorNote } from '../../foundation/kit/index.ts'
 interface Props {
   id: string
   no: string
-  /** Right after a sale: the button for the next one. It is next to the print button, which then has the focus. */
-  nextBillButton?: ReactNode
+  /** The bill was just saved, so the print button has the focus. */
+  isNew?: boolean
+  /** The page's other buttons. They stand between printing and the PDF. */
+  children?: ReactNode
 }
 
 /** Prints a sale's bill for the customer: on a roll, on A4, or as a PDF. */
-export function PrintBill({ id, no, nextBillButton }: Props) {
+export function PrintBill({ id, no, isNew = false, children }: Props) {
   const printing = usePrinting()
   const print = (format: 'thermal' | 'a4') => printing.start(`/api/v1/sales/${id}/receipt?format=${format}`)
-  const isNewBill = nextBillButton !== undefined
   return (
     <>
       <DocLanguageToggle path={`/api/v1/sales/${id}/receipt`} />
       <BottomBar>
-        {nextBillButton}
         <Button
           type="button"
           full
-          autoFocus={isNewBill}
-          data-default-button={isNewBill || undefined}
+          autoFocus={isNew}
+          data-default-button={isNew || undefined}
           text="sale.printThermal"
           icon={<Printer size={20} />}
           onClick={() => print('thermal')}
@@ -40,6 +40,7 @@ export function PrintBill({ id, no, nextBillButton }: Props) {
         onClick={() => print('a4')}
       />
       <ErrorNote error={printing.error} />
+      {children}
       <SharePdfPanel
         path={`/api/v1/sales/${id}/receipt?format=a4`}
         name={`invoice-${no}`}

@@ -18,7 +18,6 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { paymentSummary } from '../../parties/payments/paymentSummary.ts'
 import { ExchangeActions } from '../exchange/ExchangeActions.tsx'
-import { BillTotal } from './BillTotal.tsx'
 import { FbrBillStrip } from './FbrBillStrip.tsx'
 import { PrintBill } from './PrintBill.tsx'
 import { SaleLines, SaleTotals } from './SaleLines.tsx'
@@ -53,18 +52,9 @@ function SaleBill({ sale }: { sale: Sale }) {
   const buttonProps = { type: 'button', variant: 'secondary', size: 'md', full: true } as const
   return (
     <div className="space-y-3">
-      <PageHeader
-        title={{ en: no }}
-        help="sale.detail"
-        right={
-          <span className="flex flex-col items-end gap-0.5">
-            <BillTotal value={sale.total} />
-            <SaleStatusBadge status={status} />
-          </span>
-        }
-      />
+      <PageHeader title={{ en: no }} help="sale.detail" right={<SaleStatusBadge status={status} />} />
       <FbrBillStrip saleId={id} />
-      {status === 'void' && <VoidedNotice bill={sale} page="sales" />}
+      {sale.replaced_by && <VoidedNotice replacement={sale.replaced_by} page="sales" />}
       <Columns split="wide-narrow">
         <Column>
           <SaleFacts sale={sale} onChange={mayChangeCustomer ? () => setSheet('customer') : undefined} />
@@ -72,8 +62,7 @@ function SaleBill({ sale }: { sale: Sale }) {
           <SaleTotals sale={sale} />
         </Column>
         <Column isSticky>
-          <PrintBill id={id} no={no} />
-          <div className="space-y-2">
+          <PrintBill id={id} no={no}>
             {hasUnreturnedGoods && sale.party_id && (
               <Button
                 {...buttonProps}
@@ -104,7 +93,7 @@ function SaleBill({ sale }: { sale: Sale }) {
               </>
             )}
             {hasUnreturnedGoods && mayCorrect && exchange_id && <ExchangeActions id={exchange_id} no={no} />}
-          </div>
+          </PrintBill>
         </Column>
       </Columns>
       {sheet === 'customer' && <ChangeCustomerSheet sale={sale} onClose={closeSheet} />}
@@ -118,8 +107,7 @@ function SaleBill({ sale }: { sale: Sale }) {
 
 function SaleFacts({ sale, onChange }: { sale: Sale; onChange?: (() => void) | undefined }) {
   const { pick } = useUiLanguage()
-  const { party_id, payment, installment_plan_id: planId } = sale
-  const linkClass = 'text-emerald-deep underline underline-offset-4'
+  const { party_id, payment } = sale
   return (
     <div className="card px-4 py-2">
       <KeyValueRow
@@ -127,7 +115,10 @@ function SaleFacts({ sale, onChange }: { sale: Sale; onChange?: (() => void) | u
         help="sale.customer"
         v={
           party_id ? (
-            <Link to={`/parties/${party_id}`} className={`text-base ${linkClass}`}>
+            <Link
+              to={`/parties/${party_id}`}
+              className="text-base text-emerald-deep underline underline-offset-4"
+            >
               {sale.party_name}
             </Link>
           ) : (
@@ -155,18 +146,7 @@ function SaleFacts({ sale, onChange }: { sale: Sale; onChange?: (() => void) | u
         v={<span className="number">{formatDate(sale.date)}</span>}
       />
       {sale.created_by_name && <KeyValueRow k="counter.soldBy" help="sale.soldBy" v={sale.created_by_name} />}
-      {sale.edited_by_name && <KeyValueRow k="counter.editedBy" v={sale.edited_by_name} />}
       {payment && <KeyValueRow k="counter.howPaid" help="common.method" v={paymentSummary(payment)} />}
-      {planId && (
-        <KeyValueRow
-          k="inst.title"
-          v={
-            <Link to={`/installments/${planId}`} className={linkClass}>
-              {pick('inst.schedule')}
-            </Link>
-          }
-        />
-      )}
     </div>
   )
 }

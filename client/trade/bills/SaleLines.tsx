@@ -1,43 +1,23 @@
 import { useNavigate } from 'react-router'
-import { sumRupees } from '../../../contract/money.ts'
 import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { Badge, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
+import { Badge, CardList, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
 import { buildTextKey, translator, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { CoveredAmountNotice } from '../../parties/payments/CoveredAmountNotice.tsx'
-import { LotRows } from '../LotRows.tsx'
 
 export const lineName = (line: SaleLine) => line.device_label ?? line.description ?? ''
 
 const boxItemsInUrdu = (kinds: string[]) =>
   kinds.map((kind) => translator.lookup(buildTextKey('stock.acc.', kind), 'ur')).join('، ')
 
-/** Returns what must be equal for two units to share one row. For items, returns the line's index, so each has a row of its own. */
-const lotKeyOf = (line: SaleLine, index: number) =>
-  line.device_id
-    ? [
-        lineName(line),
-        line.line_total,
-        line.warranty_days,
-        line.accessories_given,
-        line.accessories_pending,
-        line.returned_at !== null,
-      ]
-    : index
-
 export const SaleLines = ({ lines }: { lines: SaleLine[] }) => (
-  <LotRows
-    lines={lines}
-    lotKeyOf={lotKeyOf}
-    titleOf={lineName}
-    priceOf={(line) => line.line_total}
-    isVoided={(line) => line.returned_at !== null}
-    renderTotals={(lot) => <PriceAndProfit lines={lot} />}
-  >
-    {(line) => <SaleLineRow key={line.id} line={line} />}
-  </LotRows>
+  <CardList>
+    {lines.map((line) => (
+      <SaleLineRow key={line.id} line={line} />
+    ))}
+  </CardList>
 )
 
 function SaleLineRow({ line }: { line: SaleLine }) {
@@ -68,27 +48,22 @@ function SaleLineRow({ line }: { line: SaleLine }) {
           {warrantyDays > 0 && <Badge text={withValues('sale.daysOfWarranty', { n: warrantyDays })} />}
         </span>
       }
-      right={<PriceAndProfit lines={[line]} />}
+      right={
+        <span className="flex flex-col items-end">
+          <MoneyAmount value={line.line_total} tone="ink" />
+          {line.profit !== null && <LineProfit profit={line.profit} />}
+        </span>
+      }
       onClick={device_id ? () => navigate(`/stock/${device_id}`) : undefined}
     />
   )
 }
 
-/** The total price, and the profit on the goods that the customer has kept. */
-function PriceAndProfit({ lines }: { lines: SaleLine[] }) {
-  const linesWithProfit = lines.filter((line) => line.profit !== null && !line.returned_at)
-  const profit = sumRupees(linesWithProfit.map((line) => line.profit!))
-  return (
-    <span className="flex flex-col items-end">
-      <MoneyAmount value={sumRupees(lines.map((line) => line.line_total))} tone="ink" />
-      {linesWithProfit.length > 0 && (
-        <span className={`number text-xs font-semibold ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
-          {profit < 0 ? formatMoney(profit) : `+ ${formatMoney(profit)}`}
-        </span>
-      )}
-    </span>
-  )
-}
+const LineProfit = ({ profit }: { profit: number }) => (
+  <span className={`number text-xs font-semibold ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
+    {profit < 0 ? formatMoney(profit) : `+${formatMoney(profit)}`}
+  </span>
+)
 
 export function SaleTotals({ sale }: { sale: Sale }) {
   const { discount, tax_amount: tax, returned_total: returnedTotal, profit } = sale
@@ -96,10 +71,7 @@ export function SaleTotals({ sale }: { sale: Sale }) {
   const renderAmount = (value: number) => <MoneyAmount value={value} tone="ink" size="sm" />
   return (
     <div data-testid="sale-sums" className="card px-4 py-2">
-      {/* Leave out the subtotal if there is no discount or tax, because it would equal the total. */}
-      {discount + tax > 0 && (
-        <KeyValueRow k="billcheck.subtotal" help="sale.subtotal" v={renderAmount(sale.subtotal)} />
-      )}
+      <KeyValueRow k="common.total" help="sale.subtotal" v={renderAmount(sale.subtotal)} />
       {discount > 0 && <KeyValueRow k="common.discount" help="common.discount" v={renderAmount(-discount)} />}
       {tax > 0 && hasTaxOnTop && <KeyValueRow k="settings.tax" help="common.tax" v={renderAmount(tax)} />}
       <KeyValueRow
@@ -110,7 +82,7 @@ export function SaleTotals({ sale }: { sale: Sale }) {
       {tax > 0 && !hasTaxOnTop && <KeyValueRow k="saleTax.incl" help="common.tax" v={renderAmount(tax)} />}
       <KeyValueRow k="inst.paidSoFar" help="sale.paidSoFar" v={renderAmount(sale.paid)} />
       {returnedTotal > 0 && (
-        <KeyValueRow k="counter.returned" help="sale.returnedTotal" v={renderAmount(-returnedTotal)} />
+        <KeyValueRow k="sale.return" help="sale.returnedTotal" v={renderAmount(-returnedTotal)} />
       )}
       <div className="mt-1 border-t border-line pt-1">
         <KeyValueRow
@@ -119,8 +91,7 @@ export function SaleTotals({ sale }: { sale: Sale }) {
           v={<MoneyAmount value={sale.balance_due} size={sale.balance_due ? 'lg' : 'md'} />}
         />
         <CoveredAmountNotice direction="in" unpaid={sale.balance_due} coveredAmount={sale.held} />
-        {/* If all goods were returned, the sale has earned nothing. */}
-        {profit !== null && sale.status !== 'returned' && (
+        {profit !== null && (
           <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={renderAmount(profit)} />
         )}
       </div>

@@ -26,7 +26,7 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
 import { calculateCustomerReturnMoney } from '../returns/money.ts'
 import { RefundAmounts } from '../returns/RefundAmounts.tsx'
-import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from '../returns/scannedLines.tsx'
+import { addToSelection, MissedScanNote, useLineScans } from '../returns/scannedLines.tsx'
 import { ScrollableLines } from '../ScrollableLines.tsx'
 import { lineName } from './SaleLines.tsx'
 
@@ -133,10 +133,7 @@ function QuickReturnForm({ sale, onClose }: Props) {
   return (
     <Form onSubmit={saveReturn}>
       <div>
-        <div className="flex flex-wrap items-center justify-between gap-2">
-          <Text text="sale.selectLines" tone="muted" bold />
-          <SelectAllLines lines={unreturnedLines} selectedIds={selectedIds} onChange={setChosenIds} />
-        </div>
+        <Text text="sale.selectLines" tone="muted" bold />
         <MissedScanNote missedScan={missedScan} />
         <ScrollableLines>
           {unreturnedLines.map((line) => (

@@ -10,7 +10,6 @@ import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { useHistoryState } from '../../foundation/historyState.ts'
 import {
-  DirectedAmount,
   DotSeparated,
   ListRow,
   MoneyAmount,
@@ -83,15 +82,13 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
           {sale.party_phone_or_city && <bdi>{sale.party_phone_or_city}</bdi>}
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(sale.date)}</span>
+          <SaleStatusBadge status={status} />
         </DotSeparated>
       }
       right={
-        <span className="flex flex-col items-end gap-0.5 @xl/list:flex-row-reverse @xl/list:items-center @xl/list:gap-2 @4xl/list:min-w-52">
-          <span className="flex flex-col items-end @xl/list:min-w-28">
-            <MoneyAmount value={sale.total} tone="ink" />
-            {leftToGet > 0 && <DirectedAmount value={leftToGet} caption="inv.state.due" size="sm" />}
-          </span>
-          <SaleStatusBadge status={status} />
+        <span className="flex flex-col items-end gap-0.5">
+          <MoneyAmount value={sale.total} tone="ink" />
+          {leftToGet > 0 && <MoneyAmount value={leftToGet} size="sm" />}
         </span>
       }
       onClick={() => navigate(`/sales/${id}`)}

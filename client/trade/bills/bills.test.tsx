@@ -71,9 +71,9 @@ test.each([
 })
 
 test.each([
-  ['added to the prices', 10_000, 'SubtotalRs. 10,000Sales taxRs. 1,800TotalRs. 11,800Paid'],
-  ['included in the prices', 11_800, 'SubtotalRs. 11,800TotalRs. 11,800includes taxRs. 1,800Paid'],
-])('the subtotal and tax on a sale’s page match its total if the tax is %s', async (_, subtotal, sums) => {
+  ['added to the prices', 10_000, 'TotalRs. 10,000Sales taxRs. 1,800TotalRs. 11,800Paid'],
+  ['included in the prices', 11_800, 'TotalRs. 11,800TotalRs. 11,800includes taxRs. 1,800Paid'],
+])('the sums on a sale’s page add up if the tax is %s', async (_, subtotal, sums) => {
   mockServer({ 'GET /sales/:id': aBill({ subtotal, tax_amount: 1_800, total: 11_800 }) })
   await open('/sales/1')
   expect(screen.getByTestId('sale-sums').textContent).toContain(sums)
@@ -92,38 +92,25 @@ test.each([
   screen.getByText(words)
 })
 
-test('a sale shows identical phones as one expandable row, and the returned ones as a separate row', async () => {
-  const phones = Array.from({ length: 50 }, (_, n) =>
-    aRecord(SaleLine, {
-      id: `${n}`,
-      device_id: `${n}`,
-      device_label: 'Galaxy A15',
-      imei1: `${1000 + n}`,
-      line_total: 40_000,
-      profit: 2000,
-      returned_at: n < 5 ? '2026-01-01T00:00:00.000Z' : null,
-    }),
-  )
-  mockServer({ 'GET /sales/:id': aBill({ lines: [...phones, ...lines] }) })
+test('a sale shows each phone with its IMEI and profit, also after it was returned', async () => {
+  const phone = { device_label: 'Galaxy A15', line_total: 40_000, profit: 2_000 }
+  const lines = [
+    aRecord(SaleLine, { ...phone, imei1: '1049' }),
+    aRecord(SaleLine, { ...phone, imei1: '1050', profit: -500, returned_at: '2026-01-01T00:00:00.000Z' }),
+  ]
+  mockServer({ 'GET /sales/:id': aBill({ lines }) })
   await open('/sales/1')
-  const lots = () => screen.getAllByRole('button', { expanded: false }).map((row) => row.textContent)
-  expect(lots()).toEqual([
-    'Galaxy A155 × 40,000Rs. 200,000',
-    'Galaxy A1545 × 40,000Rs. 1,800,000+ Rs. 90,000',
-  ])
-  screen.getByText('Cable')
-  expect(screen.queryByText('1049')).toBeNull()
-  await tap(button(/45 × 40,000/))
-  screen.getByText('1049')
+  expect(document.body.textContent).toContain(
+    'Galaxy A151049Rs. 40,000+Rs. 2,000Galaxy A151050Rs. 40,000-Rs. 500',
+  )
 })
 
-test('a sale shows the names of its salesman and last editor, and can be moved to another customer', async () => {
+test('a sale can be moved to another customer', async () => {
   const requests = mockServer({
-    'GET /sales/:id': aBill({ created_by_name: 'Salman', edited_by_name: 'Bilal' }),
+    'GET /sales/:id': aBill(),
     'GET /parties': [aParty({ name: 'Ali' }), aParty({ id: 'sana', name: 'Sana' })],
   })
   await open('/sales/1?change=1')
-  expect(document.body.textContent).toMatch(/Sold bySalman.*Edited byBilal/)
   await tap(button(/^Sana/))
   typeText(screen.getByLabelText('Reason'), 'Her phone')
   await tap(button('Save'))
@@ -143,7 +130,7 @@ test('a quick return takes only lines that aren’t returned yet, and a retry re
   await tap(button('Confirm'))
   await tap(button('Keep as income'))
   await tap(button('Confirm'))
-  expect(sheet.getByText('Give back to customer').textContent).toBe('Give back to customerRs. 9,000')
+  expect(sheet.getByText('Give back to customer (Rs):').textContent).toBe('Give back to customer (Rs): 9,000')
   const [first, second] = requests.filter(({ method }) => method === 'POST')
   expect(first!.body).toMatchObject({ invoice_id: ids[0], line_ids: [ids[1]], settlement: 'refund' })
   expect(second!.headers).toEqual(first!.headers)
@@ -204,7 +191,7 @@ test('the public bill page shows the last digits of each IMEI, and amounts with 
   const line = { label: 'A15', qty: 1, unit_price: 1200.5, line_total: 1200.5, imei_last4: '0019' }
   const aLine = (more: object) => aRecord(PublicBill.shape.lines.element, { ...line, ...more })
   const bill = {
-    lines: [aLine({ warranty_days: 30 }), aLine({ imei_last4: '0027', returned: true })],
+    lines: [aLine({ warranty_days: 30 })],
     ...{ total: 1200.5, paid: 100, held: 500.25, due: 600.25 },
   }
   mockServer({
@@ -216,7 +203,6 @@ test('the public bill page shows the last digits of each IMEI, and amounts with 
   )
   screen.getByText('1 × AED 1,200.50 · ••••0019')
   screen.getByText('Warranty 30 days')
-  expect(screen.getByText('Returned').parentElement!.textContent).toContain('••••0027')
 })
 
 test('the public bill page shows no paid amount for a voided bill', async () => {

@@ -17,11 +17,7 @@ import {
   MoneyAmount,
   PartyBalance,
   SaveButton,
-  Text,
 } from '../../foundation/kit/index.ts'
-import { fillIn, withValues } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
 import { CoveredAmountNotice } from '../../parties/payments/CoveredAmountNotice.tsx'
 import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
 import {
@@ -55,22 +51,16 @@ export function calculateExchangeMoney(
   const owedByShop = Math.max(0, -difference)
   const refund = typedMoney.refund === null ? owedByShop : Math.min(owedByShop, parsePaisa(typedMoney.refund))
   const previousBalance = toPaisa(party.balance)
-  const newBalance = previousBalance + difference - paid + refund
   const freeMoney = toPaisa(findUsableFreeMoney(party))
   return {
     difference: toRupees(difference),
     paid: toRupees(paid),
     refund: toRupees(refund),
-    balance: toRupees(newBalance),
-    freeMoney: toRupees(freeMoney),
-    /** What the customer still has to pay, after his free money. */
-    unpaidDifference: toRupees(Math.max(0, difference - freeMoney)),
+    balance: toRupees(previousBalance + difference - paid + refund),
+    /** The part of the difference that the customer's free money can pay, if he pays nothing now. */
+    maxFreeMoney: toRupees(Math.min(freeMoney, Math.max(0, difference))),
     /** The part of the difference that the customer's free money pays. */
     usedFreeMoney: toRupees(Math.min(freeMoney, Math.max(0, difference - paid))),
-    /** By how much the customer's debt on his khata grows. What the shop owed him before is subtracted first. */
-    debtIncrease: toRupees(
-      difference > 0 ? Math.max(0, newBalance) - Math.max(0, previousBalance) : newBalance - previousBalance,
-    ),
   }
 }
 
@@ -97,11 +87,14 @@ export function ExchangePaymentStep({
   onSaved,
   onPartyReloaded,
 }: Props) {
-  const { pick } = useUiLanguage()
   const saveMutation = useShopMutation('POST', () => '/api/v1/exchanges', { entry, hasReceipt: true })
   const previousBalance = party.balance
-  const { difference, paid, refund, balance, freeMoney, unpaidDifference, usedFreeMoney, debtIncrease } =
-    calculateExchangeMoney(price, toNumber(oldPhone.cost), party, money)
+  const { difference, paid, refund, balance, maxFreeMoney, usedFreeMoney } = calculateExchangeMoney(
+    price,
+    toNumber(oldPhone.cost),
+    party,
+    money,
+  )
   const isMoneyPaidNow = paid + refund > 0
   const isPaidAboveDifference = paid > Math.max(0, difference)
   const isPaymentIncomplete = isMoneyPaidNow && !paymentDraftComplete(money.payment)
@@ -134,7 +127,6 @@ export function ExchangePaymentStep({
           <DeviceRow unit={{ ...newPhone, asking_price: price }} />
         </CardList>
         <div className="card px-4 py-2">
-          <KeyValueRow k="party.one" v={<PartyNameWithDetails party={party} />} />
           <KeyValueRow
             k="exchange.newDevice"
             help="exchange.newPrice"
@@ -158,34 +150,17 @@ export function ExchangePaymentStep({
         <Figure
           isMain
           label={
-            difference > 0
-              ? 'exchange.customerPays'
-              : difference < 0
-                ? 'exchange.shopPays'
-                : 'exchange.noDifference'
+            difference > 0 ? 'exchange.customerPays' : difference < 0 ? 'exchange.shopPays' : 'exchange.even'
           }
           tone={difference > 0 ? 'receivable' : difference < 0 ? 'payable' : 'ok'}
           help="exchange.difference"
           value={differenceText}
-          {...(unpaidDifference > 0 && {
-            note: freeMoney
-              ? fillIn(pick('exchange.restPaid'), {
-                  held: formatMoney(freeMoney),
-                  n: formatMoney(unpaidDifference),
-                })
-              : pick('exchange.allPaid'),
-            isFilterActive: paid === unpaidDifference,
-            onClick: () =>
-              onMoneyChange({ ...money, paid: paid === unpaidDifference ? '' : String(unpaidDifference) }),
-          })}
         />
-        {difference > 0 && unpaidDifference === 0 && (
-          <CoveredAmountNotice direction="in" unpaid={difference} coveredAmount={difference} />
-        )}
+        <CoveredAmountNotice direction="in" unpaid={difference} coveredAmount={maxFreeMoney} />
         <Form onSubmit={save}>
           {difference > 0 && (
             <AmountField
-              label="common.paid"
+              label="sale.paidNow"
               help="common.paid"
               hint="exchange.paidHint"
               error={isPaidAboveDifference ? tooLargeMessage(differenceText) : undefined}
@@ -197,7 +172,8 @@ export function ExchangePaymentStep({
             <AmountField
               label="exchange.shopPaysNow"
               help="exchange.shopPaysNow"
-              hint="exchange.paidHint"
+              // If the customer owes other money, the rest only reduces his debt.
+              hint={previousBalance > 0 ? 'exchange.paidHint' : 'exchange.shopPaysHint'}
               value={money.refund ?? String(refund)}
               maxValue={-difference}
               onChange={(typedAmount) => onMoneyChange({ ...money, refund: typedAmount })}
@@ -213,16 +189,6 @@ export function ExchangePaymentStep({
             </div>
           )}
           <NewBalanceNotice balance={balance} formatAmount={formatMoney} help="exchange.newBalance" />
-          {debtIncrease !== 0 && (
-            <Text
-              text={withValues('exchange.notPaidNow', {
-                n: formatMoney(Math.abs(debtIncrease)),
-                name: party.name,
-              })}
-              bold
-              tone={debtIncrease > 0 ? 'receivable' : 'payable'}
-            />
-          )}
           {/*
            * Don't put this button into the bottom bar: on a phone, the bar would hide the payment fields. The user could then save
            * without entering the payment, and the whole amount would go on udhaar.
@@ -230,7 +196,9 @@ export function ExchangePaymentStep({
           <SaveButton
             mutation={saveMutation}
             text="exchange.confirm"
-            missingField={isPaidAboveDifference ? 'common.paid' : isPaymentIncomplete ? 'payment' : undefined}
+            missingField={
+              isPaidAboveDifference ? 'sale.paidNow' : isPaymentIncomplete ? 'payment' : undefined
+            }
           />
         </Form>
       </Column>

@@ -7,7 +7,7 @@ import { presetDrafts } from '../../foundation/drafts.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { clearOutbox, queuePayment } from '../../testing/outbox.ts'
 import { aParty } from '../../testing/records.ts'
-import { isDisabled, openScreen, tap } from '../../testing/screen.tsx'
+import { isDisabled, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockAnswers, mockServer, refusal } from '../../testing/server.ts'
 import { aUnit } from '../sale/testing.ts'
 import { newExchangeMoneyDraft } from './ExchangePaymentStep.tsx'
@@ -33,7 +33,7 @@ test.each([
   { balance: 0, left: '25,000' },
   { balance: -3_000, left: '22,000' },
 ])(
-  'at a khata balance of $balance, the unpaid $left of an exchange goes on the khata or is paid with one tap',
+  'at a khata balance of $balance, the unpaid $left of an exchange goes on the khata unless it is paid now',
   async ({ balance, left }) => {
     const requests = mockServer({ 'GET /devices/:id': aUnit() })
     const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
@@ -47,16 +47,13 @@ test.each([
     await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=4')
     const paid = screen.getByLabelText<HTMLInputElement>('Paid now')
     expect(paid.value).toBe('')
-    screen.getByText(`Rs. ${left} is not paid now and goes on the khata of Ali`)
     expect(screen.getByTestId('balance-after').textContent).toMatch(
       new RegExp(`^To get from customer.*${left}$`),
     )
-    await tap(screen.getByRole('button', { name: /^Customer pays the difference/ }))
+    typeText(paid, left)
     await tap(screen.getByRole('button', { name: /^Online/ }))
     await tap(screen.getByRole('button', { name: 'HBL' }))
-    expect(paid.value).toBe(left)
     expect(screen.getByTestId('balance-after').textContent).toBe('Settled: nobody owes')
-    expect(screen.queryByText(/goes on the khata/)).toBeNull()
     await tap(screen.getByRole('button', { name: 'Complete exchange' }))
     const { paid: sent, payment } = requests.find(({ method }) => method === 'POST')!.body
     expect([sent, payment]).toEqual([Number(left.replace(',', '')), { method: 'online', bank: 'HBL' }])
@@ -82,7 +79,7 @@ test('if no price is entered, the new phone of an exchange is sold at its curren
   arrive()
   await waitFor(() => expect(price.value).toBe('43,000'))
   await tap(screen.getByRole('button', { name: 'Next' }))
-  screen.getByText('Rs. 23,000 is not paid now and goes on the khata of Ali')
+  expect(screen.getByTestId('balance-after').textContent).toContain('Rs. 23,000')
 })
 
 test('free money on a khata doesn’t pay for an exchange if a queued payment already refunds it', async () => {
@@ -95,8 +92,8 @@ test('free money on a khata doesn’t pay for an exchange if a queued payment al
   await openScreen(<ExchangeWizard />, 'owner', '/exchange/new')
   await tap(screen.getByRole('button', { name: /^Ali/ }))
   for (const _ of ['old phone', 'new phone', 'money']) await tap(screen.getByRole('button', { name: 'Next' }))
-  await tap(screen.getByRole('button', { name: /^Customer pays the difference/ }))
-  expect(screen.getByLabelText<HTMLInputElement>('Paid now').value).toBe('25,000')
+  screen.getByText('Customer pays the difference')
+  expect(screen.queryByText(/of his money/)).toBeNull()
 })
 
 test('a customer chosen after a rejected exchange isn’t replaced when the previous customer finishes loading', async () => {

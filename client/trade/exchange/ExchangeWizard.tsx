@@ -20,7 +20,7 @@ import { useRestartOnNewVisit, useWizardStep } from '../../foundation/wizardStep
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { NewBalanceNotice } from '../NewBalanceNotice.tsx'
+import { newBalanceText } from '../NewBalanceNotice.tsx'
 import { ExchangePaymentStep, newExchangeMoneyDraft } from './ExchangePaymentStep.tsx'
 import { findPartBlockingNewPhone, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
 
@@ -148,13 +148,21 @@ function Wizard({ onNewExchange }: { onNewExchange: () => void }) {
 function ExchangeDone({ exchange, onNewExchange }: { exchange: SavedExchange; onNewExchange: () => void }) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
-  const { no, invoice_id, invoice_no, original_invoice_no } = exchange
+  const { no, invoice_id, invoice_no, original_invoice_no, new_balance: balance } = exchange
   return (
     <DonePanel
       title="exchange.done"
       note={
         <>
           <span className="number">{`${no} · ${invoice_no}`}</span>
+          <span className="block">
+            {pick(newBalanceText(balance))}
+            {balance !== 0 && (
+              <>
+                : <b className="number">{formatMoney(Math.abs(balance))}</b>
+              </>
+            )}
+          </span>
           {original_invoice_no && (
             <span className="block">
               {pick('exchange.firstBill')} <span className="number">{original_invoice_no}</span>
@@ -163,14 +171,8 @@ function ExchangeDone({ exchange, onNewExchange }: { exchange: SavedExchange; on
         </>
       }
     >
-      <NewBalanceNotice balance={exchange.new_balance} formatAmount={formatMoney} />
-      <PrintBill
-        id={invoice_id}
-        no={invoice_no}
-        nextBillButton={
-          <Button variant="ghost" className="self-stretch" text="exchange.another" onClick={onNewExchange} />
-        }
-      />
+      <PrintBill isNew id={invoice_id} no={invoice_no} />
+      <Button full size="md" variant="secondary" text="exchange.another" onClick={onNewExchange} />
       <Button
         full
         variant="secondary"

@@ -1,4 +1,4 @@
-import { formatMoney } from '../../foundation/format/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /**
@@ -11,13 +11,13 @@ export function RefundAmounts({ refund, kept }: { refund: number; kept: number }
     <>
       {refund !== 0 && (
         <span className="block text-ink">
-          {pick(refund > 0 ? 'counter.giveBackCustomer' : 'ret.takeBack')}
-          <b className="number block text-3xl font-extrabold">{formatMoney(Math.abs(refund))}</b>
+          {pick(refund > 0 ? 'counter.giveBack' : 'ret.takeBack')}:{' '}
+          <b className="number text-3xl font-extrabold">{formatWhole(refund)}</b>
         </span>
       )}
       {kept >= 1 && (
         <span className="block text-ink">
-          {pick('counter.cut')}: <b className="number">{formatMoney(kept)}</b>
+          {pick('counter.cut')}: <b className="number">{formatWhole(kept)}</b>
         </span>
       )}
     </>

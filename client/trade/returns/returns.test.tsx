@@ -498,8 +498,6 @@ test.each([
     await act(async () => arrive())
     expect((await screen.findByRole('alert')).textContent).toContain('Not on this bill')
     expect(listSelectedImeis()).toEqual(['103', '107'])
-    await tap(screen.getByText('Untick all'))
-    expect(listSelectedImeis()).toEqual([])
   },
 )
 

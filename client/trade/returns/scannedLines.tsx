@@ -65,14 +65,11 @@ interface SelectAllProps {
   onChange: (selectedIds: string[]) => void
 }
 
-/** Selects or deselects all lines at once, and shows how many are selected. */
+/** Selects or deselects all lines at once. */
 export const SelectAllLines = ({ lines, selectedIds, onChange }: SelectAllProps) =>
   lines.length > 1 && (
-    <div className="flex items-center justify-end gap-2">
-      <span className="number text-sm text-muted">{`${selectedIds.length} / ${lines.length}`}</span>
-      <ChipButton
-        text={selectedIds.length ? 'ret.untickAll' : 'label.selectAll'}
-        onClick={() => onChange(selectedIds.length ? [] : lines.map(({ id }) => id))}
-      />
-    </div>
+    <ChipButton
+      text={selectedIds.length ? 'ret.untickAll' : 'label.selectAll'}
+      onClick={() => onChange(selectedIds.length ? [] : lines.map(({ id }) => id))}
+    />
   )

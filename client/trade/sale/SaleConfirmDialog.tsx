@@ -1,10 +1,9 @@
 import { useState } from 'react'
 import { sumOf } from '../../../contract/money.ts'
-import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { minPinLength } from '../../../contract/users/secrets.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
-import { formatLongDate, formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
+import { formatReportMoney, formatReportNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
   BottomBar,
@@ -22,12 +21,10 @@ import {
 import { fillIn, type TextValue, withValues } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
-import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { useSaleRules } from '../saleRules.ts'
 import { type CartLine, revisedAskingPrice, type SaleDraft } from './draft.ts'
 import type { SaleFigures } from './figures.ts'
-import { describePlan } from './money/InstallmentPanel.tsx'
 import { findNeededApproval } from './rules.ts'
 import type { SaleSubmission } from './sending.ts'
 
@@ -60,15 +57,9 @@ export function SaleConfirmDialog({ draft, figures, submission, onConfirm, onHol
   const needsManager = neededApproval === 'manager' || errorCode(error) === 'approval_required'
 
   const itemsTotal = sumOf(draft.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
-  const pricedUnits = draft.lines.map(
-    (line, index): PricedUnit => ({ line, amountBelowAsking: figures.amountsBelowLimit[index]! }),
+  const hasUnusualPrice = draft.lines.some(
+    (line, index) => revisedAskingPrice(line) !== undefined || figures.amountsBelowLimit[index]! > 0,
   )
-  const hasUnusualPrice = pricedUnits.some(
-    ({ line, amountBelowAsking }) => revisedAskingPrice(line) !== undefined || amountBelowAsking > 0,
-  )
-  const { ur, dir, pick } = useUiLanguage()
-  // `inst` contains the installments. `inst.on`: the customer pays in installments.
-  const dueDate = draft.inst.on ? draft.inst.firstDue : draft.payment.method === 'udhaar' && draft.dueDate
   const renderNumber = (text: string) => <span className="number">{text}</span>
   return (
     <BottomSheet open onClose={onClose} title="confirm.title">
@@ -76,40 +67,29 @@ export function SaleConfirmDialog({ draft, figures, submission, onConfirm, onHol
         <WithHelp help="sale.confirm">
           <Text text="confirm.hint" size="sm" tone="muted" />
         </WithHelp>
-        {groupIntoLots(pricedUnits, lotKeyOf).map((lot) => (
-          <PricedUnitCard key={lot[0]!.line.device.id} lot={lot} />
+        {draft.lines.map((line, index) => (
+          <PricedUnitCard
+            key={line.device.id}
+            line={line}
+            amountBelowAsking={figures.amountsBelowLimit[index]!}
+          />
         ))}
         <div className="card divide-y divide-line px-4 py-1">
           {itemsTotal > 0 && (
             <KeyValueRow k="confirm.items" v={renderNumber(formatReportNumber(itemsTotal))} />
           )}
-          {draft.party && <KeyValueRow k="party.one" v={<PartyNameWithDetails party={draft.party} />} />}
+          {draft.party && <KeyValueRow k="party.one" v={draft.party.name} />}
           <KeyValueRow
             k="common.total"
             help="sale.total"
             v={<span className="number text-2xl font-extrabold">{formatReportMoney(figures.total)}</span>}
           />
-          {figures.fromKhata > 0 && (
-            <KeyValueRow k="repair.onKhata" v={renderNumber(`− ${formatReportNumber(figures.fromKhata)}`)} />
-          )}
           <KeyValueRow
             k="confirm.paidNow"
             help="common.paid"
             v={renderNumber(formatReportNumber(figures.paid))}
           />
-          {draft.inst.on ? (
-            <KeyValueRow k="inst.title" v={<span dir={dir}>{describePlan(draft, figures, pick)}</span>} />
-          ) : (
-            figures.unpaid > 0 && (
-              <KeyValueRow k="counter.remaining" v={renderNumber(formatReportNumber(figures.unpaid))} />
-            )
-          )}
-          {dueDate && (
-            <KeyValueRow
-              k={draft.inst.on ? 'inst.firstDue' : 'counter.promiseDate'}
-              v={formatLongDate(dueDate, ur)}
-            />
-          )}
+          {/* Without internet, no page follows that shows the change. */}
           {figures.changeToGive > 0 && (
             <KeyValueRow
               k="sale.change"
@@ -160,29 +140,14 @@ export function SaleConfirmDialog({ draft, figures, submission, onConfirm, onHol
   )
 }
 
-interface PricedUnit {
+interface PricedUnitProps {
   line: CartLine
   /** How far the price is below the asking price. */
   amountBelowAsking: number
 }
 
-const lotKeyOf = ({ line, amountBelowAsking }: PricedUnit) => {
-  const { cost_price, asking_price } = line.device
-  return [
-    deviceTitle(line.device),
-    line.price,
-    cost_price,
-    asking_price,
-    revisedAskingPrice(line),
-    line.asking_reason,
-    formatReportNumber(amountBelowAsking),
-  ]
-}
-
-/** Shows identical phones as one entry in the check before the sale is saved. */
-function PricedUnitCard({ lot }: { lot: PricedUnit[] }) {
+function PricedUnitCard({ line, amountBelowAsking }: PricedUnitProps) {
   const { pick } = useUiLanguage()
-  const { line, amountBelowAsking } = lot[0]!
   const seesCost = useIsOwnerOrManager()
   const { device, asking_reason } = line
   const salePrice = Number(line.price)
@@ -197,16 +162,9 @@ function PricedUnitCard({ lot }: { lot: PricedUnit[] }) {
       <div className="flex items-start justify-between gap-3">
         <div className="min-w-0">
           <bdi className="font-bold break-words">{deviceTitle(device)}</bdi>
-          {lot.length > 1 && <b className="number ms-1">× {lot.length}</b>}
+          <p className="number text-sm text-muted">{device.imei1}</p>
         </div>
         <span className="number shrink-0 text-lg font-bold">{formatReportMoney(salePrice)}</span>
-      </div>
-      <div className="flex flex-wrap gap-x-3 text-sm text-muted">
-        {lot.map(({ line: { device } }) => (
-          <span key={device.id} className="number">
-            {device.imei1}
-          </span>
-        ))}
       </div>
       <div className="flex gap-2">
         {seesCost && <FigureBox label="confirm.cost" help="cost" amount={device.cost_price} />}

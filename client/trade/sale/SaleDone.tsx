@@ -1,11 +1,9 @@
 import { useNavigate } from 'react-router'
 import { subtractRupees } from '../../../contract/money.ts'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
-import { usePartyQuery } from '../../foundation/connection/reads.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import { Button, balanceTone, DonePanel, Figure } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { PartyNameWithDetails } from '../../parties/partyFacts.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
 
 interface Props {
@@ -17,7 +15,6 @@ interface Props {
 export function SaleDone({ sale, changeToGive, onNewSale }: Props) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
-  const party = usePartyQuery(sale.party_id).data
   const khataBalance = sale.party_balance_after
   return (
     <DonePanel
@@ -25,14 +22,12 @@ export function SaleDone({ sale, changeToGive, onNewSale }: Props) {
       figure={formatMoney(subtractRupees(sale.total, sale.returned_total))}
       note={
         <>
-          {party && <PartyNameWithDetails party={party} />}
           <span className="number">{sale.no}</span>
           {/* Less than a rupee is only a rounding difference of a bill with tax. */}
           {Math.abs(khataBalance) >= 1 && (
             <span className="block">
               {pick('party.balance')}{' '}
-              <b className={`number ${balanceTone(khataBalance)}`}>{formatNumber(Math.abs(khataBalance))}</b>
-              {` · ${pick(khataBalance > 0 ? 'party.receivable' : 'party.payable')}`}
+              <b className={`number ${balanceTone(khataBalance)}`}>{formatNumber(khataBalance)}</b>
             </span>
           )}
         </>
@@ -47,19 +42,8 @@ export function SaleDone({ sale, changeToGive, onNewSale }: Props) {
           testid="change-back"
         />
       )}
-      <PrintBill
-        id={sale.id}
-        no={sale.no}
-        nextBillButton={
-          <Button
-            type="button"
-            variant="ghost"
-            className="self-stretch"
-            text="counter.newSale"
-            onClick={onNewSale}
-          />
-        }
-      />
+      <PrintBill isNew id={sale.id} no={sale.no} />
+      <Button type="button" full size="md" variant="secondary" text="counter.newSale" onClick={onNewSale} />
       <Button
         type="button"
         full

@@ -139,27 +139,6 @@ test('an item can’t be scanned beyond its stock, and its price depends on the 
   expect(total()).toBe('Rs. 860')
 })
 
-test('on a bill with seven phones, only the last phone and phones without a price are expanded', async () => {
-  mockServer({})
-  const lot = Array.from({ length: 7 }, (_, n) =>
-    saleLineOf(aUnit({ id: `a${n}`, imei1: `35693803564380${n}` })),
-  )
-  await openWith({ lines: [{ ...lot[0]!, price: '' }, ...lot.slice(1)] })
-  expect(screen.getAllByTestId('cart-line')).toHaveLength(7)
-  expect(values('Sold for (Rs)')).toEqual(['', '45,000'])
-
-  typeText(screen.getAllByLabelText('Sold for (Rs)')[0]!, '4')
-  expect(values('Sold for (Rs)')).toEqual(['4', '45,000'])
-
-  typeText(screen.getByLabelText('Price each'), '44000')
-  await tap(button('Set for all 7'))
-  expect(total()).toBe('Rs. 308,000')
-  await tap(button(/^(?!Delete).*356938035643803/))
-  expect(values('Sold for (Rs)')).toEqual(['44,000', '44,000', '44,000'])
-  await tap(button(/^Delete/))
-  expect(total()).toBe('Rs. 264,000')
-})
-
 test('a sale can’t be completed while a price for all phones is entered but not applied', async () => {
   mockServer({})
   await openWith({ lines: ['a', 'b'].map((id) => saleLineOf(aUnit({ id }))), walkIn: true })
@@ -684,7 +663,7 @@ test('free money on the khata lowers the amount to pay, and must be confirmed ag
   expect(isDisabled(button('Complete sale'))).toBe(true)
   await tap(button('Take Rs. 44,200'))
   await tap(button('Complete sale'))
-  expect(screen.getByRole('dialog').textContent).toMatch(/Credit on his khata− 800.*Paid now44,200/)
+  expect(screen.getByRole('dialog').textContent).toMatch(/TotalRs. 45,000.*Paid now44,200/)
   await tap(button('Confirm and make the bill'))
   expect(requestsTo(requests, 'POST /sales')).toMatchObject([{ body: { party_id: 'sana', paid: 44_200 } }])
 })
@@ -793,9 +772,8 @@ test.each<{
     if (type) typeText(screen.getByLabelText(type[0]), type[1])
     for (const name of taps) await tap(button(name))
     expect(screen.queryByText(/Change to give back|of his money is with you/)).toBeNull()
+    expect(document.body.textContent.match(/Remaining udhaar([\d,]+)/)?.[1]).toBe(unpaid)
     await tap(button('Complete sale'))
-    const remaining = screen.getByRole('dialog').textContent?.match(/Remaining udhaar([\d,]+)/)?.[1]
-    expect(remaining).toBe(unpaid)
     await tap(button('Confirm and make the bill'))
     const [{ body }] = requestsTo(requests, 'POST /sales/:id/replace') as [MockRequest]
     expect(body).toMatchObject(sends)
@@ -883,10 +861,10 @@ test.each([
 )
 
 test.each([
-  [-14_000, /Balance 14,000 · I have to give/],
+  [-14_000, /Balance -14,000/],
   [-0.18, /^((?!Balance).)*$/],
 ])(
-  'after a sale, a khata balance of %s is shown without a minus sign, or hidden if it is less than a rupee',
+  'after a sale, a khata balance of %s is shown with its sign, or hidden if it is less than a rupee',
   async (party_balance_after, text) => {
     mockServer({ 'POST /sales': aRecord(SavedSale, { total: 200, party_balance_after }) })
     await openWith({ misc: [glass], party: aParty() })

@@ -150,10 +150,7 @@ test.each([
     }
     const check = await checkOf(id)
     expect(check).toMatchObject({ paid, returned: 45_000, due: 0, state: 'paid' })
-    expect(check.lines.map((one) => [one.returned, one.warranty_days])).toEqual([
-      [true, null],
-      [false, null],
-    ])
+    expect(check.lines.map((line) => line.warranty_days)).toEqual([null, null])
   },
 )
 

@@ -53,7 +53,6 @@ async function readPublicBill(
       line_total: toRupees(qty * price),
       imei_last4: unit?.imei1.slice(-4) ?? null,
       warranty_days: line.warranty_until ? line.warranty_days : null,
-      returned: line.is_returned,
     })),
     subtotal: toRupees(bill.subtotal_paisa),
     discount: toRupees(bill.discount_paisa),

@@ -14,8 +14,7 @@ test('documents edited by the owner stay credited to the salesman who made them,
   const lower = { ...aSale(ofAli), devices: [unitLine(phone, 44_000)], paid: 44_000, reason: 'Agreed less' }
   const once = await expectOk<Sale>(owner.post(`/sales/${sale.id}/replace`, lower))
   const edited = await expectOk<Sale>(owner.post(`/sales/${once.id}/replace`, lower))
-  const names = { created_by_name: 'salesman', edited_by_name: 'Bilal' }
-  expect([sale.edited_by_name, edited]).toMatchObject([null, names])
+  expect(edited.created_by_name).toBe('salesman')
   expect((await owner.get(`/sales/${edited.id}/receipt`)).body).toContain('salesman')
   expect((await owner.get('/exports/sales?format=csv')).body).toMatch(new RegExp(`${edited.no}.*,salesman,`))
 

@@ -145,7 +145,7 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
 function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
   const billSql = sql`
     select ${saleRowColumns}, ${billStateTokenSql('sale')} as bill_token, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
-      (select name from app_user where app_user.id = edited_by) as edited_by_name, payment,
+      payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
       rupees(${paidPaisaSql('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidUpfrontForUnreturnedPaisaSql('sale')}) as paid_for_rest,
       rupees(${paidUpfrontForReturnedPaisaSql('sale')}) as paid_for_returned, debt.due_date,

@@ -41,7 +41,7 @@ export function PurchaseDetailPage() {
       ) : (
         <Columns split="wide-narrow">
           <Column>
-            {purchase.replaced_by && <VoidedNotice bill={purchase} page="purchases" />}
+            {purchase.replaced_by && <VoidedNotice replacement={purchase.replaced_by} page="purchases" />}
             <PurchaseFacts purchase={purchase} />
             <CardList>
               {purchase.lines.map((line) => (

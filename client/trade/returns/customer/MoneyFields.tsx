@@ -1,7 +1,7 @@
 import type { CashAccount } from '../../../../contract/money/accounts.ts'
 import { roundDownRupees } from '../../../../contract/money.ts'
 import { findDefaultAccount } from '../../../foundation/connection/reads.ts'
-import { formatNumber, formatWhole } from '../../../foundation/format/index.ts'
+import { formatWhole } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   ChoiceChips,
@@ -55,7 +55,7 @@ export function MoneyFields({
           <KeyValueRow
             k="ret.dueBack"
             help="sale.paidForIt"
-            v={<span className="number text-lg">{formatNumber(money.maxRefund)}</span>}
+            v={<span className="number text-lg">{formatWhole(money.maxRefund)}</span>}
           />
           <ChoiceChips
             label="counter.giveFrom"

@@ -37,13 +37,12 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { withValues } from '../../../foundation/text/translator.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
-import { PartyNameWithDetails } from '../../../parties/partyFacts.tsx'
 import { VoidedNotice } from '../../bills/VoidedNotice.tsx'
 import { ScrollableLines } from '../../ScrollableLines.tsx'
 import { ConfirmReturnPreview } from '../ConfirmReturnPreview.tsx'
 import { ReturnReasonChips } from '../returnReasons.tsx'
 import { SelectableLine } from '../SelectableLine.tsx'
-import { addToSelection, MissedScanNote, SelectAllLines, useLineScans } from '../scannedLines.tsx'
+import { addToSelection, MissedScanNote, useLineScans } from '../scannedLines.tsx'
 import {
   type CalculatedReturn,
   calculateReturn,
@@ -67,10 +66,12 @@ export function ReturnForm(props: Props) {
   const { data: sale, error, refetch } = useShopQuery(`/api/v1/sales/${props.draft.billId}`)
   if (!sale) return <LoadState error={error} retry={refetch} />
   // The customer may still have the receipt of a deleted bill, but gets no money for it.
-  if (sale.status === 'void') {
-    const billNoAndVoidReason = [sale.no, sale.void_reason].filter(Boolean).join(' · ')
-    return <VoidedNotice bill={{ ...sale, void_reason: billNoAndVoidReason }} onOpen={props.onReplaced} />
-  }
+  if (sale.status === 'void')
+    return (
+      <VoidedNotice replacement={sale.replaced_by} onOpen={props.onReplaced}>
+        <bdi className="block">{[sale.no, sale.void_reason].filter(Boolean).join(' · ')}</bdi>
+      </VoidedNotice>
+    )
   return <ReturnFields {...props} sale={sale} />
 }
 
@@ -81,7 +82,6 @@ function ReturnFields({ sale, replacedId, onSaved, ...draftProps }: Props & { sa
   const savedPartyQuery = usePartyQuery(
     correctedReturn?.document_id === sale.id && !sale.party_id ? correctedReturn.party_id : null,
   )
-  const buyer = usePartyQuery(sale.party_id).data
   const returningParty = draft.party === undefined ? savedPartyQuery.data : draft.party
   const calculation = calculateReturn(draft, sale, findDefaultAccount(accountsQuery.data)?.id)
   const partyId = sale.party_id ?? returningParty?.id
@@ -135,10 +135,7 @@ function ReturnFields({ sale, replacedId, onSaved, ...draftProps }: Props & { sa
         <ReturnLines {...draftProps} calculation={calculation} missedScan={lineScans.missed} />
         {sale.party_id ? (
           <div className="card px-4 py-2">
-            <KeyValueRow
-              k="party.customer"
-              v={buyer ? <PartyNameWithDetails party={buyer} /> : sale.party_name}
-            />
+            <KeyValueRow k="party.customer" v={sale.party_name} />
           </div>
         ) : (
           <PartyPicker
@@ -260,14 +257,8 @@ interface ReturnLinesProps extends DraftProps {
 function ReturnLines({ changeDraft, calculation, missedScan }: ReturnLinesProps) {
   const { sale, lines, isReturnable } = calculation
   const selectedIds = lines.map((line) => line.id)
-  const unreturnedLines = sale.lines.filter(isReturnable)
-  const selectLines = (ids: string[]) => changeDraft(fieldsForSelection(ids))
   return (
-    <Section
-      title="counter.whatBack"
-      help="sale.returnLines"
-      right={<SelectAllLines lines={unreturnedLines} selectedIds={selectedIds} onChange={selectLines} />}
-    >
+    <Section title="counter.whatBack" help="sale.returnLines">
       <MissedScanNote missedScan={missedScan} />
       <ScrollableLines>
         <CardList>
@@ -289,7 +280,11 @@ function ReturnLines({ changeDraft, calculation, missedScan }: ReturnLinesProps)
                 )
               }
               isSelected={selectedIds.includes(line.id)}
-              onToggle={isReturnable(line) ? () => selectLines(toggleValue(selectedIds, line.id)) : undefined}
+              onToggle={
+                isReturnable(line)
+                  ? () => changeDraft(fieldsForSelection(toggleValue(selectedIds, line.id)))
+                  : undefined
+              }
             />
           ))}
         </CardList>

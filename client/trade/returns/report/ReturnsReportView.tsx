@@ -143,7 +143,7 @@ function ReturnFigures({ kind, totals, showsCost }: ReturnFiguresProps) {
           <Figure
             label="ret.t.net"
             help="ret.net"
-            value={formatReportMoney(profitEffect)}
+            value={`${profitEffect < 0 ? '− ' : ''}${formatReportMoney(Math.abs(profitEffect))}`}
             tone={profitEffect > 0 ? 'receivable' : profitEffect < 0 ? 'payable' : undefined}
           />
         )}

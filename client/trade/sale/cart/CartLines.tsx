@@ -18,9 +18,6 @@ interface Props {
   onAddItem: (item: PickedItem) => void
 }
 
-/** With more units than this, each is collapsed to one row. Otherwise the payment section would be out of reach on a phone. */
-const maxOpenCards = 5
-
 /** The lines of the bill, and the buttons to add one. */
 export function CartLines({
   draft,
@@ -51,7 +48,6 @@ export function CartLines({
           amountBelowAsking={amountsBelowLimit[index]!}
           isAtLoss={lossFlags[index]!}
           isLossAccepted={draft.lossOk}
-          isCollapsible={draft.lines.length > maxOpenCards && index < draft.lines.length - 1}
           changeDraft={changeDraft}
         />
       ))}

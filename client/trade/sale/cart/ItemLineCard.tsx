@@ -45,7 +45,6 @@ export function ItemLineCard({
         data-first
         label="counter.itemName"
         help="sale.itemName"
-        hint="sale.onBillOnly"
         maxLength={300}
         value={line.description}
         onChange={(description) => onChange({ description })}

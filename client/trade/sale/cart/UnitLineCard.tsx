@@ -1,17 +1,13 @@
-import { Trash2 } from 'lucide-react'
-import { memo, useId, useState } from 'react'
+import { memo, useId } from 'react'
 import { warrantyDays } from '../../../../contract/trade/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatMoney, formatReportNumber } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   Badge,
-  CardList,
   Checkbox,
   ChoiceChips,
   HelpButton,
-  IconButton,
-  ListRow,
   Notice,
   Text,
   TextField,
@@ -53,46 +49,16 @@ interface Props extends Pick<LineProps, 'line' | 'amountBelowAsking'>, Pick<Loss
   changeDraft: ChangeSaleDraft
 }
 
-/** `isCollapsible`: shows only one row until the user taps it. If the price is missing or below cost, all fields are visible. */
-export const UnitLineCard = memo(({ isCollapsible, ...props }: Props & { isCollapsible: boolean }) => {
-  const [isOpen, setOpen] = useState(false)
-  const { line, isAtLoss, changeDraft } = props
-  const { device } = line
-  const remove = () =>
-    changeDraft(({ lines }) => ({ lines: lines.filter((other) => other.device.id !== device.id) }))
-  // Remember that the card is open. Otherwise it would close as soon as the user types the first digit of a missing price.
-  if (!isOpen && (isAtLoss || !Number(line.price) || line.asked_before !== undefined)) setOpen(true)
-  if (!isCollapsible || isOpen) return <ExpandedCard {...props} onRemove={remove} />
-  return (
-    <div data-testid="cart-line" data-part="lines">
-      <CardList>
-        <ListRow
-          title={deviceTitle(device)}
-          sub={<UnitFacts device={device} />}
-          wrap
-          right={<span className="number font-bold text-ink">{formatMoney(line.price)}</span>}
-          onClick={() => setOpen(true)}
-          actions={<IconButton icon={<Trash2 size={20} />} label="crud.delete" onClick={remove} />}
-        />
-      </CardList>
-    </div>
-  )
-})
-
-function ExpandedCard({
-  line,
-  amountBelowAsking,
-  isAtLoss,
-  isLossAccepted,
-  changeDraft,
-  onRemove,
-}: Props & { onRemove: () => void }) {
+export const UnitLineCard = memo((props: Props) => {
+  const { line, amountBelowAsking, isAtLoss, isLossAccepted, changeDraft } = props
   const { device } = line
   const rules = useSaleRules()
   const onChange: LineProps['onChange'] = (changes) => changeDraft(createLinesChange([line], changes))
   return (
     <LineCard
-      onRemove={onRemove}
+      onRemove={() =>
+        changeDraft(({ lines }) => ({ lines: lines.filter((other) => other.device.id !== device.id) }))
+      }
       head={
         <>
           <div className="text-lg font-bold break-words text-ink">
@@ -153,13 +119,13 @@ function ExpandedCard({
       />
     </LineCard>
   )
-}
+})
 
 const UnitFacts = ({ device }: Pick<CartLine, 'device'>) => (
   <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
     <span className="number">{device.imei1}</span>
     <ReservedBadge unit={device} />
-    <IdCheckBadge status={device.verification_status} />
+    {device.verification_status !== 'clear' && <IdCheckBadge status={device.verification_status} />}
     {/* A phone that was returned damaged is faulty, even if nobody has recorded its faults. */}
     {device.status === 'faulty' && !device.faults?.length && <Badge tone="bad" text="stock.status.faulty" />}
     <FaultChip faults={device.faults} />

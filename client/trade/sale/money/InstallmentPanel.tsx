@@ -1,7 +1,6 @@
-import { shopDay } from '../../../../contract/days.ts'
-import { dueDates, dueDayOfMonth } from '../../../../contract/trade/schedule.ts'
+import { dueDayOfMonth } from '../../../../contract/trade/schedule.ts'
 import { installmentMonths } from '../../../../contract/trade/values.ts'
-import { formatDate, formatNumber } from '../../../foundation/format/index.ts'
+import { formatWhole } from '../../../foundation/format/index.ts'
 import {
   AmountField,
   ChoiceChips,
@@ -15,9 +14,7 @@ import {
   Text,
   TextField,
 } from '../../../foundation/kit/index.ts'
-import { fillIn } from '../../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import type { TextLookup } from '../../../stock/list/specLine.ts'
+import { withValues } from '../../../foundation/text/translator.ts'
 import { type InstallmentDraft, toAmountFieldText } from '../draft.ts'
 import type { SaleDraftProps } from '../figures.ts'
 import { maxDueDay } from '../rules.ts'
@@ -25,28 +22,10 @@ import { CustomerPicker, FreeMoneyNotice, KhataPanel, tooLargeError } from './pa
 
 const monthChoices = installmentMonths.map(String).map((months) => ({ value: months, text: { en: months } }))
 
-/** Summarises the plan: the amount that is left to pay, the number of months, and the monthly amount. */
-export const describePlan = (
-  { inst: installments }: SaleDraftProps['draft'],
-  { unpaid, monthly }: SaleDraftProps['figures'],
-  pick: TextLookup,
-) =>
-  fillIn(pick('inst.summary'), {
-    rest: formatNumber(unpaid),
-    m: installments.months,
-    x: formatNumber(monthly),
-  })
-
 export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps) {
-  const { pick } = useUiLanguage()
   const { inst: installments } = draft
   const changePlan = (changes: Partial<InstallmentDraft>) =>
     changeDraft({ inst: { ...installments, ...changes } })
-  const terms = {
-    months: Number(installments.months),
-    due_day: Number(installments.dueDay),
-    first_due: installments.firstDue,
-  }
   return (
     <KhataPanel>
       <CustomerPicker draft={draft} changeDraft={changeDraft} />
@@ -105,14 +84,14 @@ export function InstallmentPanel({ draft, figures, changeDraft }: SaleDraftProps
           value={installments.firstDue}
           onChange={(firstDue) => changePlan({ firstDue })}
         />
-        {figures.isPlanValid && (
-          <div>
-            <Text text={{ en: describePlan(draft, figures, pick) }} bold />
-            <p className="number mt-1 text-sm text-muted">
-              {dueDates(terms, shopDay(new Date())).map(formatDate).join(' · ')}
-            </p>
-          </div>
-        )}
+        <Text
+          text={withValues('inst.summary', {
+            rest: formatWhole(figures.unpaid),
+            m: installments.months,
+            x: formatWhole(figures.monthly),
+          })}
+          bold
+        />
       </div>
       <Section title="inst.guarantor" help="sale.inst.guarantor">
         <TextField
