@@ -1,6 +1,6 @@
 import { ScanLine } from 'lucide-react'
 import { useEffect, useRef } from 'react'
-import { ChipButton, ErrorNote, Notice } from '../../foundation/kit/index.ts'
+import { ErrorNote, Notice } from '../../foundation/kit/index.ts'
 import { lookupBarcode } from '../../foundation/scan/index.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { shortTimeout } from '../sale/cart/useCart.ts'
@@ -58,18 +58,3 @@ export function MissedScanNote({ missedScan }: { missedScan: MissedScan | undefi
     </div>
   )
 }
-
-interface SelectAllProps {
-  lines: { id: string }[]
-  selectedIds: string[]
-  onChange: (selectedIds: string[]) => void
-}
-
-/** Selects or deselects all lines at once. */
-export const SelectAllLines = ({ lines, selectedIds, onChange }: SelectAllProps) =>
-  lines.length > 1 && (
-    <ChipButton
-      text={selectedIds.length ? 'ret.untickAll' : 'label.selectAll'}
-      onClick={() => onChange(selectedIds.length ? [] : lines.map(({ id }) => id))}
-    />
-  )
