@@ -87,11 +87,14 @@ function Journey({ party }: { party: Party }) {
   )
 }
 
-/** Returns the path of a document's page. A return is shown on the page of its bill, whose id is `ref_id`. */
+/**
+ * Returns the path of a document's page. A return is shown on the page of its bill, whose id is `ref_id`. A payment is shown alone
+ * in the list of payments: an old one could hardly be found there, to correct it.
+ */
 function documentPath({ kind, id, ref_id }: JourneyEvent) {
   if (kind === 'sale' || kind === 'sale_return') return `/sales/${ref_id ?? id}`
   if (kind === 'purchase' || kind === 'purchase_return') return `/purchases/${ref_id ?? id}`
-  return '/payments'
+  return `/payments?id=${id}`
 }
 
 function Timeline({ events }: { events: JourneyEvent[] }) {

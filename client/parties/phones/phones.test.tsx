@@ -124,15 +124,11 @@ test('a late answer for a closed payment form doesn’t change the form opened f
   expect(screen.queryByRole('dialog')).toBeNull()
 })
 
-test('a return in the list of all dealings opens the sale of the returned goods', async () => {
-  const saleReturn = {
-    kind: 'sale_return' as const,
-    id: 'return',
-    ref_id: 'bill',
-    no: 'SR-1',
-    date: '2026-01-02',
-  }
-  const timeline = [{ ...saleReturn, devices: [], amount: 500 }]
+test.each([
+  { kind: 'sale_return', ref_id: 'bill', page: '/sales/bill' },
+  { kind: 'payment_in', ref_id: null, page: '/payments?id=document' },
+] as const)('in the list of all dealings, a $kind opens $page', async ({ page, ...event }) => {
+  const timeline = [{ ...event, id: 'document', no: 'NO-1', date: '2026-01-02', devices: [], amount: 500 }]
   mockServer({ 'GET /shop-audit/parties/:id/journey': aRecord(PartyJourney, { timeline }) })
   await openScreen(
     <>
@@ -141,6 +137,6 @@ test('a return in the list of all dealings opens the sale of the returned goods'
     </>,
   )
   await tap(screen.getByRole('button', { name: /^Every dealing.*1/ }))
-  await tap(screen.getByRole('button', { name: /SR-1/ }))
-  screen.getByText('/sales/bill')
+  await tap(screen.getByRole('button', { name: /NO-1/ }))
+  screen.getByText(page)
 })
