@@ -28,7 +28,6 @@ test('after payments, lending and expenses, the khata and cash screens show the 
   await tap('counter.newPerson')
   await write('party.name', customer)
   await tap('common.save')
-  await tap('old.title')
   await tap('old.add')
   await tap('party.partyOwes')
   await tap('old.onlyAmount')
@@ -41,7 +40,6 @@ test('after payments, lending and expenses, the khata and cash screens show the 
   await tap('party.receive')
   await tap('common.done')
 
-  await tap('lending.title')
   await tap('lending.give')
   await write('common.amount', '1500')
   await tap('lending.saveGive')
