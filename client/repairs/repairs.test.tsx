@@ -43,20 +43,26 @@ function BackButton() {
   return <button type="button" aria-label="Back" onClick={() => navigate(-1)} />
 }
 
-test('ready phones are listed first, and a repair without a bill shows its estimate', async () => {
+test('ready phones are listed first, also those that are too old for the first page of all repairs', async () => {
   const row = (id: string, more: Partial<RepairRow>) =>
     aRecord(RepairRow, { id, device_desc: `Phone ${id}`, ...more })
-  mockServer({
-    'GET /repairs': [
-      row('a', { estimate: 400 }),
-      row('b', { status: 'repaired', total: 250, estimate: 400 }),
-      row('c', {}),
-    ],
-  })
+  const [a, ready, c] = [
+    row('a', { estimate: 400 }),
+    row('b', { status: 'repaired', total: 250, estimate: 400 }),
+    row('c', {}),
+  ]
+  mockServer({ 'GET /repairs': ({ query }) => (query.open_only === 'true' ? [a, ready, c] : [a, c]) })
   await openScreen(<RepairsPage />, 'salesman')
-  const rows = screen.getAllByRole('button', { name: /^Phone/ }).map((row) => row.textContent)
-  expect(rows.join('|')).toMatch(/^Phone b.*250\|Phone a.*400\|Phone c/)
+  const readRows = () =>
+    screen
+      .getAllByRole('button', { name: /^Phone/ })
+      .map((button) => button.textContent)
+      .join('|')
+  // A repair without a bill shows its estimate.
+  expect(readRows()).toMatch(/^Phone b.*250\|Phone a.*400\|Phone c/)
   expect([screen.queryByText('Repair reports'), screen.queryByTestId('bill-delete')]).toEqual([null, null])
+  await tap(button('All'))
+  expect(readRows()).toMatch(/^Phone b.*\|Phone a.*\|Phone c[^|]*$/)
 })
 
 test.each([
