@@ -64,8 +64,9 @@ export function RepairsPage() {
             <Button
               type="button"
               full
+              variant="secondary"
               size="md"
-              className="bg-repair! text-surface!"
+              className="border-transparent! bg-repair! text-surface!"
               icon={<Plus size={20} />}
               text="counter.rTitleNew"
               onClick={openNewRepair}
