@@ -1,4 +1,4 @@
-import { Activity } from 'react'
+import { Activity, useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { useSession } from '../../foundation/connection/session.ts'
 import { PageHeader, SegmentedChoice } from '../../foundation/kit/index.ts'
@@ -10,6 +10,8 @@ export function NotificationsPage() {
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
   const [params, setParams] = useSearchParams()
   const showsSettings = isOwner && params.get('tab') === 'settings'
+  const [hasOpenedSettings, setOpenedSettings] = useState(showsSettings)
+  if (showsSettings && !hasOpenedSettings) setOpenedSettings(true)
   return (
     <>
       <PageHeader title={showsSettings ? 'notif.title' : 'notif.queue'} help="more.tile.notifications" />
@@ -26,7 +28,7 @@ export function NotificationsPage() {
             }
           />
         )}
-        {isOwner && (
+        {hasOpenedSettings && (
           // Hidden instead of removed, so that unsaved settings are kept while the owner looks at the messages.
           <Activity mode={showsSettings ? 'visible' : 'hidden'}>
             <NotificationSettingsTab />
