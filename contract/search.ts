@@ -291,14 +291,6 @@ export function rankMatch(
   return wantedWords.every(isInRow) ? 1 : 0
 }
 
-/** Moves the names that end with the typed text to the top: a search for "iphone 13" shows the 13 before the 13 Pro. */
-export function sortFullMatchesFirst<Row extends GoodsName>(rows: Row[], search: string): Row[] {
-  const lastWord = parseGoodsSearch(search).at(-1)
-  const isFullMatch = ({ name }: Row) =>
-    !!lastWord?.texts.some((text) => normalizeGoodsText(name).endsWith(text))
-  return [...rows.filter(isFullMatch), ...rows.filter((row) => !isFullMatch(row))]
-}
-
 export interface GoodsName {
   name: string
   name_ur?: string | null

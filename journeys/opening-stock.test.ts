@@ -43,7 +43,7 @@ test('ten phones of one model are entered with scanner and keyboard alone', asyn
   await press(page.getByRole('switch'), 'Space')
   await press(button('Samsung'))
   await byHand('galaxy a15')
-  await keyboard.press('Enter')
+  await press(button('Galaxy A15'))
   await press(button(say('stock.condition.box_pack')))
   await tabTo(field(say('purchase.cost')))
   await byHand('41500')

@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { ItemRow } from '../../contract/accessories/items.ts'
 import type { RepairRow } from '../../contract/repairs/repairs.ts'
-import { normalizeGoodsText, searchGoods, sortFullMatchesFirst } from '../../contract/search.ts'
+import { normalizeGoodsText, searchGoods } from '../../contract/search.ts'
 import type { Device, DeviceDetails } from '../../contract/stock/devices.ts'
 import { sql } from '../core/database/database.ts'
 import { addParty, enterItem, enterPhone, expectOk, findModel } from '../testing/goods.ts'
@@ -115,19 +115,6 @@ test.each<[string, string[]]>([
 ])('searching the items for "%s" finds %j', async (typed, found) => {
   const { body } = await shop.owner.get(`/accessories?q=${encodeURIComponent(typed)}`)
   expect(body.map(({ name }: ItemRow) => name)).toEqual(found)
-})
-
-test('a model whose full name matches the search text is listed first', () => {
-  const models = ['iPhone 13 Pro Max', 'iPhone 13 Pro', 'iPhone 13', 'iPhone 13 mini'].map((name) => ({
-    name,
-  }))
-  const first = (typed: string) => sortFullMatchesFirst(models, typed)[0]!.name
-  expect(['iphone 13', '13pro', '13 pro max', 'iphone'].map(first)).toEqual([
-    'iPhone 13',
-    'iPhone 13 Pro',
-    'iPhone 13 Pro Max',
-    'iPhone 13 Pro Max',
-  ])
 })
 
 test('a repair is found by its phone, its fault and its owner, in any order', async () => {

@@ -2,7 +2,7 @@ import type { UseQueryResult } from '@tanstack/react-query'
 import { Pencil } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import type { CatalogueRow } from '../../../contract/catalogue.ts'
-import { normalizeGoodsText, searchGoods, sortFullMatchesFirst } from '../../../contract/search.ts'
+import { normalizeGoodsText, searchGoods } from '../../../contract/search.ts'
 import {
   catalogueEdits,
   useBrandsQuery,
@@ -121,12 +121,8 @@ function ModelField({ line, changeLine, isLockedPhone, takesFocus }: NameProps &
         autoFocus={takesFocus}
         value={search}
         onChange={setSearch}
-        onKeyDown={onEnter(() => {
-          // Enter chooses a model only if it is clear which one is meant.
-          const exactMatch = models.find(({ name }) => normalizeName(name) === normalizeName(search))
-          const match = exactMatch ?? (models.length === 1 ? models[0] : undefined)
-          if (match) chooseModel(match)
-        })}
+        // Enter must not submit the form.
+        onKeyDown={onEnter(() => {})}
       />
       <div className="max-h-60 overflow-y-auto">
         <ChoiceChips
@@ -152,8 +148,6 @@ function ModelField({ line, changeLine, isLockedPhone, takesFocus }: NameProps &
   )
 }
 
-const normalizeName = (name: string) => name.toLowerCase().replace(/\s/g, '')
-
 /**
  * Searches the models of a brand. Until the server has answered, and without internet, the models saved on this device are
  * searched.
@@ -166,8 +160,7 @@ function useMatchingModels({ brand_id, brand_name, category }: LineProps['line']
   const cachedMatches = searchGoods(allModelsQuery.data ?? [], search, toSearchFields, (model) => model)
   const models =
     serverMatches && !isPlaceholderData && debouncedSearch === search ? serverMatches : cachedMatches
-  const brandModels = models.filter((model) => model.brand_id === brand_id)
-  return { allModelsQuery, models: search ? sortFullMatchesFirst(brandModels, search) : brandModels }
+  return { allModelsQuery, models: models.filter((model) => model.brand_id === brand_id) }
 }
 
 /** Explains that a list of the catalogue is empty because it could not be loaded. */

@@ -65,6 +65,8 @@ function ListSummary({
       {label} <b className="number text-ink">{formatMoney(amount)}</b>
     </span>
   )
+  const askingTotal = renderTotal(pick('sfx.askingTotal'), sumPrices(rows, 'asking_price'))
+  const costTotal = canSeeCost && renderTotal(pick('sfx.costTotal'), sumPrices(rows, 'cost_price'))
   return (
     <div
       data-testid="stock-summary"
@@ -73,9 +75,9 @@ function ListSummary({
       <b className="text-ink">
         {fillIn(pick(`stock.countBy.${category || 'all'}`), { n: formatWhole(rows.length) })}
       </b>
-      {renderTotal(pick('sfx.askingTotal'), sumPrices(rows, 'asking_price'))}
-      {canSeeCost && renderTotal(pick('sfx.costTotal'), sumPrices(rows, 'cost_price'))}
-      <span className="-ms-1">
+      {costTotal && askingTotal}
+      <span className="flex items-center">
+        {costTotal || askingTotal}
         <HelpButton term="stock.card" size="sm" />
       </span>
     </div>

@@ -12,6 +12,7 @@ import {
   Form,
   SegmentedChoice,
   Text,
+  WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -59,10 +60,11 @@ export function RetypeSheet({
       <Form
         onSubmit={() => (preview ? applyMutation.mutate(request, { onSuccess }) : previewMutation.mutate())}
       >
-        <Text text="devx.retypeHint" tone="muted" />
+        <WithHelp help="device.retype">
+          <Text text="devx.retypeHint" tone="muted" />
+        </WithHelp>
         <SegmentedChoice
           label="devx.retypeTo"
-          help="device.retype"
           options={offeredCategories.map((category) => ({
             value: category,
             text: `devcat.${category}` as const,
