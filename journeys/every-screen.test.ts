@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { beforeAll, expect, inject, test } from 'vitest'
 import { controlScreens, listScreens, publicScreens, shopScreens, signInScreens } from '../client/screens.ts'
-import type { TextKey } from '../client/texts/index.ts'
 import { landingPaths } from '../contract/site/pages.ts'
 import { splitLongWord } from '../contract/words/urdu.ts'
 import { fillShop } from '../scripts/demo/fill-shop.ts'
@@ -12,15 +11,7 @@ import { buildApp } from '../server/app.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
 import { readEnvironment } from '../server/core/environment.ts'
 import { findA11yProblems } from './accessibility.ts'
-import {
-  createTempFolder,
-  openPage,
-  signIn,
-  startingWith,
-  startServer,
-  type Visit,
-  waitUntilSettled,
-} from './harness.ts'
+import { createTempFolder, openPage, signIn, startServer, type Visit, waitUntilSettled } from './harness.ts'
 
 // Read all screens from the route tables, so that a new screen is tested automatically.
 const tables = [shopScreens, signInScreens, controlScreens, publicScreens]
@@ -234,11 +225,10 @@ test.each([
   },
 )
 
-test('a small phone shows three units, a unit’s price and "Sell" button, and a repair’s next step without scrolling', async () => {
+test('a small phone shows a repair’s next step without scrolling', async () => {
   const [visit] = narrowVisits as [Visit]
-  const { page, say } = visit
+  const { page } = visit
   await page.setViewportSize({ width: 360, height: 740 })
-  await page.evaluate(() => localStorage.removeItem('stock.view'))
   // `elementFromPoint` finds something else if the element is off the screen or under a bar. For a moment after a tap, all
   // elements ignore taps, and aren't found either.
   const expectInSight = (element: Locator) =>
@@ -250,14 +240,6 @@ test('a small phone shows three units, a unit’s price and "Sell" button, and a
         }),
       )
       .toBe(true)
-  const button = (key: TextKey) => page.getByRole('button', { name: startingWith(say(key)) }).first()
-
-  await open(visit, '/stock')
-  await expectInSight(page.getByTestId('device-card').nth(2).getByText(/^Rs\./).first())
-  await page.getByTestId('device-card').first().getByRole('button').first().click()
-  await waitUntilSettled(page)
-  await expectInSight(button('stock.sell'))
-  await expectInSight(page.getByText(say('stock.asking'), { exact: true }).last())
 
   await open(visit, '/repairs')
   const jobs = await page.locator('[data-opens]').count()

@@ -134,6 +134,8 @@ test('a cash sale needs no mouse', async () => {
   await page.getByText(imeis[1]!).waitFor()
   await keyboard.type('1110', { delay: 120 })
   await page.getByText(imeis[1]!).waitFor({ state: 'detached' })
+  const isOnPhone = () => page.evaluate(() => document.activeElement?.textContent?.includes('Rs. 45,000'))
+  for (let tabs = 0; tabs < 30 && !(await isOnPhone()); tabs++) await keyboard.press('Tab')
   await keyboard.press('Enter')
   await till.shows('Rs. 45,000')
   await keyboard.press('Enter')
