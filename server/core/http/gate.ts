@@ -365,15 +365,17 @@ const timestampAndDay = (at: Date) => ({ at, day: shopDay(at) })
 const maxLateWriteAgeMs = 60 * 86_400_000
 
 /**
- * Reads when a late write was made, by this server's clock: `x-sent-at` tells what the device's clock shows now. Ignores a time of
- * more than 60 days ago, because it must be wrong.
+ * Reads when a late write was made, by this server's clock: `x-sent-at` tells what the device's clock shows now. A time in the
+ * future or of more than 60 days ago must be wrong, and counts as now.
  */
 function readMadeAt({ headers }: FastifyRequest): Date | undefined {
   const madeAt = Date.parse(String(headers['x-made-at']))
+  if (Number.isNaN(madeAt)) return
+  const now = Date.now()
   const sentAt = Date.parse(String(headers['x-sent-at']))
   // If the write seems to be sent before it was made, the device's clock was reset in between, for example because its battery is
   // empty. The clock was probably right when the write was made.
-  const clockError = sentAt >= madeAt ? sentAt - Date.now() : 0
-  const correctedMadeAt = Math.min(madeAt - clockError, Date.now())
-  return Date.now() - correctedMadeAt <= maxLateWriteAgeMs ? new Date(correctedMadeAt) : undefined
+  const clockError = sentAt >= madeAt ? sentAt - now : 0
+  const age = now - (madeAt - clockError)
+  return new Date(age >= 0 && age <= maxLateWriteAgeMs ? now - age : now)
 }

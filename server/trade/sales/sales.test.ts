@@ -163,7 +163,8 @@ test('a sale is rejected if the phone’s asking price has changed since the scr
   }
   expect(await offer(phone, 45_000)).toBe('asking_changed')
   expect(await offer(phone, 48_000)).toBeUndefined()
-  const lateWrite = { 'x-made-at': new Date().toISOString() }
+  // The device's battery was empty, so its clock began in 2015.
+  const lateWrite = { 'x-made-at': '2015-01-01T00:00:00.000Z' }
   expect(
     await offer(soldOffline, 45_000, lateWrite),
     'an offline sale is accepted, because the customer already has the phone',
