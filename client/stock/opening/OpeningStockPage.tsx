@@ -1,5 +1,5 @@
 import { useIsMutating, useMutation } from '@tanstack/react-query'
-import { Archive, Plus, Trash2 } from 'lucide-react'
+import { Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { activeShopKey, refreshShopData } from '../../foundation/connection/queries.ts'
@@ -14,7 +14,6 @@ import {
   Button,
   CardList,
   DonePanel,
-  EmptyNote,
   ErrorNote,
   Figure,
   IconButton,
@@ -56,6 +55,7 @@ function OpeningStock() {
   return (
     <div className="space-y-4">
       <PageHeader title="opening.kind" help="opening" />
+      <Text text="opening.hint" tone="muted" />
       {savedCount > 0 && !isSaving && (
         <DonePanel
           title="opening.saved"
@@ -67,9 +67,8 @@ function OpeningStock() {
           )}
         </DonePanel>
       )}
-      {lines.length > 0 ? (
+      {lines.length > 0 && (
         <>
-          <Text text="opening.hint" tone="muted" />
           <CardList>
             {lines.map((line) => (
               <ListRow
@@ -96,8 +95,6 @@ function OpeningStock() {
           </CardList>
           {wasJustAdded && <Alert kind="success" text="stock.addedOk" />}
         </>
-      ) : (
-        !savedCount && <EmptyNote icon={<Archive />} text="opening.hint" />
       )}
       <Button
         full
