@@ -37,7 +37,7 @@ export function DoneStep({ purchase: savedPurchase, ...draftProps }: DraftProps 
   return (
     <DonePanel
       title="purchase.created"
-      figure={formatMoney((purchase.total ?? 0) - (purchase.returned_total ?? 0))}
+      figure={formatMoney(purchase.total)}
       note={<span className="number">{purchase.no}</span>}
     >
       {purchase.kind !== 'supplier' && units.length > 0 && (

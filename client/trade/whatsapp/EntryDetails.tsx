@@ -84,7 +84,7 @@ export function EntryPhones({ entry, units }: Props) {
             sub={unit && `${unit.brand_name} ${unit.model_name}`}
             right={
               unit !== undefined && (
-                <Badge {...(entry.kind === 'sale' ? saleBadgeProps(unit) : purchaseBadgeProps(unit))} />
+                <Badge {...(entry.kind === 'purchase' ? purchaseBadgeProps(unit) : saleBadgeProps(unit))} />
               )
             }
           />

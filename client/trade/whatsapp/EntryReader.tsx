@@ -106,7 +106,9 @@ export function EntryReader() {
             )}
             <EntryFields entry={entry} units={units} />
           </Section>
-          {isSaleOrPurchase(entry.kind) && <EntryPhones entry={entry} units={units} />}
+          {(entry.kind ? isSaleOrPurchase(entry.kind) : entry.imeis.length > 0) && (
+            <EntryPhones entry={entry} units={units} />
+          )}
           {/* The `key` keeps the person whom the user has chosen, until the message names somebody else. */}
           <OpenEntryForm
             key={`${entry.phone} ${entry.person}`}
