@@ -78,7 +78,8 @@ export const HelpBefore = ({ help, children }: { help: HelpTerm; children: React
     <span className="flex min-h-11 items-center">
       <HelpButton term={help} />
     </span>
-    <div className="min-w-0 flex-1">{children}</div>
+    {/* A line that scrolls sideways would otherwise reach below the "?". */}
+    <div className="min-w-0 flex-1 [&>.sideways]:mx-0 [&>.sideways]:px-0">{children}</div>
   </div>
 )
 
