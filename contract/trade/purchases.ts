@@ -119,7 +119,6 @@ export const Purchase = revealSecretsIf(
     reference: textOrNull,
     supplier_invoice_no: textOrNull,
     due_date: date.nullable(),
-    void_reason: textOrNull,
     /** The bill that replaced this one in an edit. */
     replaced_by: successor,
   }),

@@ -78,7 +78,7 @@ export function readPurchase(tx: Transaction, shop: string, id: string): Promise
       (select name from app_user where app_user.id = user_id) as created_by_name,
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,
       rupees(${paidPaisaSql('purchase')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidUpfrontForUnreturnedPaisaSql('purchase')}) as paid_for_rest, payment, reference,
-      supplier_invoice_no, debt.due_date, void_reason,
+      supplier_invoice_no, debt.due_date,
       (select json_build_object('id', id, 'no', no) from purchase next where next.shop_id = purchase.shop_id and next.replaces_id = purchase.id) as replaced_by, (
         select json_agg(json_build_object(
           'id', line.id, 'device_id', device_id, 'accessory_id', item_id,
