@@ -15,7 +15,6 @@ import {
   MoneyAmount,
   PageHeader,
   SquareButton,
-  tints,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { fillIn } from '../../foundation/text/translator.ts'
@@ -54,17 +53,21 @@ function useDescribeDirection() {
 
 function TransferRow({ transfer }: { transfer: BranchTransfer }) {
   const describeDirection = useDescribeDirection()
-  const { pick } = useUiLanguage()
+  const { pick, dir } = useUiLanguage()
   const navigate = useNavigate()
   const mayUndo = useMayUndoTransfer(transfer)
   const isSent = transfer.direction === 'out'
+  const Arrow = isSent ? ArrowUpRight : ArrowDownLeft
   return (
     <ListRow
       wrap
       subUsesFullWidth
-      icon={isSent ? <ArrowUpRight size={20} /> : <ArrowDownLeft size={20} />}
-      iconTone={tints[isSent ? 'stock' : 'ok']}
-      title={describeDirection(transfer)}
+      title={
+        <span dir={dir}>
+          <Arrow size={18} className={`me-1 inline ${isSent ? 'text-stock' : 'text-emerald-deep'}`} />
+          {describeDirection(transfer)}
+        </span>
+      }
       sub={
         <DotSeparated>
           <span className="number whitespace-nowrap">{transfer.no}</span>
