@@ -1,10 +1,10 @@
 import type { Paisa } from '../../../contract/money.ts'
 import { formatAmount } from '../../../contract/money-text.ts'
 import { isImei } from '../../../contract/stock/values.ts'
-import { groupIntoLots } from '../../../contract/trade/lots.ts'
 import { formatDay } from '../../core/documents/format.ts'
 import { type Html, html, ltr } from '../../core/documents/html.ts'
 import type { BilingualText, Paper } from '../../core/documents/paper.ts'
+import { groupIntoLots } from '../../core/lots.ts'
 import { boxItemWords } from '../../stock/unit-words.ts'
 import type { IssuedBill, IssuedLine } from './bill.ts'
 

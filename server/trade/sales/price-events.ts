@@ -1,5 +1,5 @@
 import { type Paisa, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
-import { groupIntoLots } from '../../../contract/trade/lots.ts'
+import { groupIntoLots } from '../../core/lots.ts'
 import type { NewSecurityEvent } from '../../core/security-events.ts'
 import type { CheckedSale } from './check.ts'
 

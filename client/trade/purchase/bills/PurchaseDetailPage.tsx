@@ -82,12 +82,8 @@ const PurchaseFacts = ({ purchase }: Props) => (
     />
     <KeyValueRow k="common.date" help="common.date" v={formatDateTime(purchase.purchased_at)} />
     <KeyValueRow k="counter.addedBy" help="more.addedBy" v={purchase.created_by_name} />
-    {purchase.payment && (
-      <KeyValueRow k="counter.paidHowBuy" help="common.method" v={paymentSummary(purchase.payment)} />
-    )}
-    {purchase.reference && (
-      <KeyValueRow k="purchase.reference" help="purchase.reference" v={purchase.reference} />
-    )}
+    {purchase.payment && <KeyValueRow k="counter.paidHowBuy" v={paymentSummary(purchase.payment)} />}
+    {purchase.reference && <KeyValueRow k="purchase.reference" v={purchase.reference} />}
   </div>
 )
 
@@ -200,14 +196,12 @@ function Corrections({ purchase }: Props) {
               onClick={() => navigate(`/purchase/new?replace=${id}`)}
             />
           </WithHelp>
-          <WithHelp help="void">
-            <Button
-              {...buttonProps}
-              variant="quietDanger"
-              text="common.void"
-              onClick={() => setSheet('delete')}
-            />
-          </WithHelp>
+          <Button
+            {...buttonProps}
+            variant="quietDanger"
+            text="common.void"
+            onClick={() => setSheet('delete')}
+          />
         </>
       )}
       <WithHelp help="purchase.paidFix">
