@@ -252,24 +252,26 @@ test('a small phone shows a repair’s next step without scrolling', async () =>
   }
 })
 
-/** The audit pages that begin with a main figure: all except those that list documents or build a report. */
-const auditPaths = routes.filter((route) => /^\/audit(\/|$)/.test(route) && !/security|reports/.test(route))
+/**
+ * The audit pages that begin with a main figure: all except those that list documents or build a report, and the overview, whose
+ * card for the printed report comes first.
+ */
+const auditPaths = routes.filter((route) => /^\/audit\//.test(route) && !/security|reports/.test(route))
 
 test('the main figure of each audit page is visible without scrolling on a small phone, in English and Urdu', async () => {
   const findFiguresBelowFold = async (visit: Visit) => {
     const { page } = visit
-    const below: [string, number][] = []
+    const below: string[] = []
     for (const path of auditPaths) {
       await open(visit, path)
       await page.locator('main :is(.card, .rounded-card) .number').first().waitFor()
-      const place = await page.locator('main').evaluate((main) => {
+      const isBelowFold = await page.locator('main').evaluate((main) => {
         const isLarge = (number: Element) => Number.parseFloat(getComputedStyle(number).fontSize) >= 20
         const figure = [...main.querySelectorAll(':is(.card, .rounded-card) .number')].find(isLarge)
-        const bar = document.querySelector('header')!
-        return figure!.closest('.card, .rounded-card')!.getBoundingClientRect().top - bar.offsetHeight
+        const bottomBar = document.querySelector('nav.fixed')!
+        return figure!.getBoundingClientRect().bottom > bottomBar.getBoundingClientRect().top
       })
-      // On the overview, the card for the printed report comes first.
-      if (place > (path === '/audit' ? 400 : 300)) below.push([path, place])
+      if (isBelowFold) below.push(path)
     }
     return below
   }
