@@ -18,7 +18,6 @@ import {
   LoadState,
   MoneyAmount,
   SearchBox,
-  Section,
   Tabs,
   Text,
 } from '../foundation/kit/index.ts'
@@ -209,22 +208,6 @@ function ItemRows({ rows, mode, allowOutOfStock, onPick }: RowsProps) {
         )
       })}
     </CardList>
-  )
-}
-
-/** Shows accessories that match the search when no phone does. */
-export function MatchingItems({
-  q,
-  ...rowsProps
-}: { q: string } & Pick<RowsProps, 'allowOutOfStock' | 'onPick'>) {
-  const { data: rows, error, refetch, isFetching } = useItemsToPick('sell', useDebouncedText(q), '')
-  // While the search is still running, show a loading state instead of "nothing found".
-  if (!rows || (!rows.length && isFetching)) return <LoadState error={error} retry={refetch} />
-  if (!rows.length) return <EmptyNote text="common.nothingFound" />
-  return (
-    <Section title="acc.title">
-      <ItemRows rows={rows.slice(0, rowsPerPage)} mode="sell" {...rowsProps} />
-    </Section>
   )
 }
 

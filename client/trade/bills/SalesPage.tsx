@@ -66,7 +66,7 @@ export function SalesPage() {
 }
 
 const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
-  const { pick } = useUiLanguage()
+  const { pick, dir } = useUiLanguage()
   const navigate = useNavigate()
   const mayDelete = useIsOwnerOrManager()
   const { id, no, status, balance_due, held = 0 } = sale
@@ -78,12 +78,16 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
       voided={status === 'void'}
       title={sale.party_name ?? pick('sale.cashCustomer')}
       sub={
-        <DotSeparated>
-          {sale.party_phone_or_city && <bdi>{sale.party_phone_or_city}</bdi>}
-          <span className="number whitespace-nowrap">{no}</span>
-          <span className="number whitespace-nowrap">{formatDate(sale.date)}</span>
+        <span dir={dir} className="flex flex-wrap items-center gap-x-1.5">
+          <span>
+            <DotSeparated>
+              {sale.party_phone_or_city && <bdi>{sale.party_phone_or_city}</bdi>}
+              <span className="number whitespace-nowrap">{no}</span>
+              <span className="number whitespace-nowrap">{formatDate(sale.date)}</span>
+            </DotSeparated>
+          </span>
           <SaleStatusBadge status={status} />
-        </DotSeparated>
+        </span>
       }
       right={
         <span className="flex flex-col items-end gap-0.5">

@@ -89,26 +89,6 @@ test('a typed line can be replaced with a matching item that is in stock', async
   expect(total()).toContain('300')
 })
 
-test('if a search finds no phone but an item, a tap adds the item to the bill', async () => {
-  let arrive = () => {}
-  const requests = mockServer({
-    'GET /devices': [],
-    'GET /accessories': ({ query }) =>
-      query.q === 'cabel' ? new Promise((given) => (arrive = () => given([aRecord(ItemRow, cable)]))) : [],
-    'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, qty: 2 }),
-  })
-  await open()
-  typeText(screen.getByLabelText(/^IMEI, model/), 'cabel')
-  await waitFor(() => expect(requestsTo(requests, 'GET /accessories').at(-1)?.query.q).toBe('cabel'))
-  expect(screen.queryByText('Nothing found')).toBeNull()
-  arrive()
-  fireEvent.click(await screen.findByText(/^Cable/))
-  // After the tap, the list shows all phones again. Taps are ignored for a moment: the second tap of a double tap would sell a
-  // phone.
-  expect(document.body.style.pointerEvents).toBe('none')
-  await waitFor(() => expect(total()).toBe('Rs. 300'))
-})
-
 test('an item can’t be scanned beyond its stock, and its price depends on the customer until a price is entered', async () => {
   mockServer({
     'GET /parties': [aParty({ wholesale: true })],

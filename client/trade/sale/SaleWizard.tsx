@@ -123,12 +123,13 @@ function SaleForm() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls each new page to its top
   useLayoutEffect(() => void window.scrollTo(0, 0), [pageIndex])
 
-  const stepProps = { cart, allowsNegativeStock, canHold, onOpenSheet: setSheet }
+  const stepProps = { cart, canHold, onOpenSheet: setSheet }
   const pickStep = <PickStep {...stepProps} search={search} heldSaleId={draft.heldSaleId} />
   const billStep = (
     <BillForm
       {...stepProps}
       {...draftProps}
+      allowsNegativeStock={allowsNegativeStock}
       submission={submission}
       isConfirming={sheet === 'confirm'}
       onSend={send}

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { ReturnKind, ReturnRecord, ReturnsReport } from '../../../../contract/trade/returns.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useIsOwnerOrManager, useShouldShowPhoneCount } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { BillActions } from '../../../foundation/corrections/index.ts'
 import { formatDate, formatReportMoney } from '../../../foundation/format/index.ts'
 import {
@@ -117,7 +117,6 @@ interface ReturnFiguresProps {
 function ReturnFigures({ kind, totals, showsCost }: ReturnFiguresProps) {
   const { pick } = useUiLanguage()
   const isSale = kind === 'sale'
-  const showsPhones = useShouldShowPhoneCount()
   const { net: profitEffect = 0 } = totals
   const rateValues = { sold: totals.phones_sold, n: totals.phones, pct: totals.rate_pct ?? 0 }
   return (
@@ -126,7 +125,7 @@ function ReturnFigures({ kind, totals, showsCost }: ReturnFiguresProps) {
         <Figure
           label="ret.t.count"
           value={String(totals.count)}
-          note={showsPhones(totals.phones) && `${totals.phones} ${pick('ret.t.phones', totals.phones)}`}
+          note={`${totals.phones} ${pick('ret.t.phones', totals.phones)}`}
         />
         <Figure label="ret.t.amount" value={formatReportMoney(totals.amount)} />
         <Figure label={returnTexts[kind].refund} value={formatReportMoney(totals.refund)} />

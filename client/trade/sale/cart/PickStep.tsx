@@ -2,7 +2,6 @@ import { Watch } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { listTradedCategories } from '../../../../contract/stock/values.ts'
-import { MatchingItems } from '../../../accessories/ItemPicker.tsx'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
 import {
   BottomBar,
@@ -24,7 +23,6 @@ import type { Cart } from './useCart.ts'
 interface Props {
   search: StockSearch
   cart: Cart
-  allowsNegativeStock: boolean
   /** Whether the user can put this bill aside and resume a held one. */
   canHold: boolean
   /** The held sale that is open on the screen. */
@@ -33,7 +31,7 @@ interface Props {
 }
 
 /** The first step: choosing the goods. On a wide screen, only the list scrolls. */
-export function PickStep({ search, cart, allowsNegativeStock, canHold, heldSaleId, onOpenSheet }: Props) {
+export function PickStep({ search, cart, canHold, heldSaleId, onOpenSheet }: Props) {
   const tradeLines = useTradeLines()
   /** The units selected so far. `undefined`: a tap adds a unit directly. */
   const [selectedUnits, setSelectedUnits] = useState<Device[]>()
@@ -92,20 +90,7 @@ export function PickStep({ search, cart, allowsNegativeStock, canHold, heldSaleI
             </div>
           </div>
           <div className="min-h-0 wide:overflow-y-auto">
-            <StockList
-              search={search}
-              selectedIds={selectedIds}
-              onPick={pickUnit}
-              fallback={
-                tradeLines.accessories && (
-                  <MatchingItems
-                    q={search.text.trim()}
-                    allowOutOfStock={allowsNegativeStock}
-                    onPick={cart.addItemLine}
-                  />
-                )
-              }
-            />
+            <StockList search={search} selectedIds={selectedIds} onPick={pickUnit} />
           </div>
         </>
       ) : (

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { useOnline } from '../../../foundation/connection/online.ts'
 import { useOutbox } from '../../../foundation/connection/outbox.ts'
@@ -77,19 +77,16 @@ interface Props {
   /** The ids of the selected units. `undefined`: a tap chooses one directly. */
   selectedIds?: string[] | undefined
   onPick: (unit: Device) => void
-  /** Shown if a search finds no unit. */
-  fallback?: ReactNode
 }
 
 const rowsPerPage = 30
 
 /** Shows more rows when the user scrolls to the end. `VirtualRows` doesn't work inside sheets and columns that scroll. */
-export function StockList({ search, excludedIds = [], selectedIds, onPick, fallback }: Props) {
+export function StockList({ search, excludedIds = [], selectedIds, onPick }: Props) {
   const [visibleCount, setVisibleCount] = useState(rowsPerPage)
   const units = search.units?.filter(({ id }) => !excludedIds.includes(id))
   if (!units) return <LoadState error={search.error} retry={search.retry} />
   if (!units.length) {
-    if (search.text && fallback) return fallback
     const isFiltered = search.text || search.category || search.units?.length
     return isFiltered ? (
       <EmptyNote text="common.nothingFound" />
