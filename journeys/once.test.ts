@@ -187,7 +187,7 @@ test('a return, an exchange and a repair delivery are each booked once if the re
   await tap('exchange.pickNew')
   await page.getByText(phone.imei1).click()
   await tap('common.next')
-  await write('common.paid', '25000')
+  await write('sale.paidNow', '25000')
   await saveTwice('exchanges', 'exchange.confirm')
   await page.getByText(say('exchange.done')).waitFor()
   expect(await readCash()).toBe(27_000)

@@ -126,10 +126,10 @@ test.each(counters)(
     await tap('exchange.pickNew')
     await page.getByText(imei).click()
     await tap('common.next')
-    await write('common.paid', '15000')
+    await write('sale.paidNow', '15000')
     await tap('exchange.confirm')
     await page.getByText(say('exchange.done')).waitFor()
-    await page.getByTestId('balance-after').getByText('10,000').waitFor()
+    await page.getByText('Rs. 10,000', { exact: true }).waitFor()
     expect(await state()).toEqual({ phone: 'sold', cash: -25_000, bank: 0, khata: 10_000 })
 
     await tap('exchange.viewBill')
