@@ -95,7 +95,7 @@ function PeriodCard() {
   return (
     <div
       data-testid="audit-period"
-      className="card space-y-1 overflow-hidden px-4 py-1 wide:space-y-2 wide:py-2.5"
+      className="card space-y-1 overflow-hidden px-3 py-1 wide:space-y-2 wide:px-4 wide:py-2.5"
     >
       <HelpBefore help="common.period">
         <Tabs
