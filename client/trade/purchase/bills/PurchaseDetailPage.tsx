@@ -107,7 +107,7 @@ function PurchaseLineRow({ line }: { line: PurchaseLine }) {
 function PurchaseTotals({ purchase }: Props) {
   const { extra_costs = 0, total, paid, returned_total = 0, balance_due, due_date } = purchase
   return (
-    <div data-testid="purchase-sums" className="card px-4 py-2">
+    <div data-testid="purchase-sums" className="card px-4 py-2 empty:hidden">
       {/* Show freight and similar costs in a line of their own, because the prices of the goods don't include them. */}
       {extra_costs > 0 && (
         <KeyValueRow k="purchase.extraCosts" v={<MoneyAmount value={extra_costs} tone="ink" />} />
@@ -137,7 +137,7 @@ function PurchaseTotals({ purchase }: Props) {
         <KeyValueRow k="common.due" help="more.purchaseDue" v={<MoneyAmount value={-balance_due} />} />
       )}
       <CoveredAmountNotice direction="out" unpaid={balance_due ?? 0} coveredAmount={purchase.held ?? 0} />
-      {balance_due !== 0 && due_date && <KeyValueRow k="purchase.payBy" v={formatDate(due_date)} />}
+      {Boolean(balance_due) && due_date && <KeyValueRow k="purchase.payBy" v={formatDate(due_date)} />}
     </div>
   )
 }
