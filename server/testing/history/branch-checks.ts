@@ -57,7 +57,6 @@ const queryByCard = {
   available: 'sellable=true',
   reserved: 'reserved=true',
   approval: 'status=with_customer_for_approval',
-  on_loan: 'status=on_loan',
   inspection: 'inspection=true',
   in_repair: 'status=in_repair',
   faulty: 'status=faulty',
