@@ -62,13 +62,18 @@ function termsIn(source: string): string[] {
     .map(([, , term]) => term!)
 }
 
+/** Explained in the glossaries, although no screen asks for it. */
+const notesWithoutButton = ['common.account']
+
 test('every help note is opened by a "?"', () => {
   const opened = new Set(Object.values(code).flatMap(termsIn))
   const composed = [...opened]
     .filter((term) => /^\w.*\$/.test(term))
     .map((term) => new RegExp(`^${term.replaceAll('.', '\\.').replace(/\$\{[^}]*\}/g, '\\w+')}$`))
   const notes = [...texts.keys()].filter((path) => path.endsWith('.body')).map((path) => path.slice(0, -5))
-  expect(notes.filter((note) => !opened.has(note) && !composed.some((term) => term.test(note)))).toEqual([])
+  expect(notes.filter((note) => !opened.has(note) && !composed.some((term) => term.test(note)))).toEqual(
+    notesWithoutButton,
+  )
 })
 
 test('help notes group the digits of large amounts in lakhs: 1,00,000 instead of 100,000', () => {
