@@ -22,7 +22,8 @@ interface Props {
   /** The payment or len-den entry to correct. The sheet is open while this is set. */
   p?: EditedPayment | null
   onClose: () => void
-  onDone?: () => void
+  /** Receives the entry that has replaced the corrected one. */
+  onDone?: (payment: Payment) => void
 }
 
 export const PaymentEditSheet = ({ p: payment, ...sheetProps }: Props) =>
@@ -55,9 +56,9 @@ function EditSheet({ payment, onClose, onDone }: Omit<Props, 'p'> & { payment: E
       payment_token: basePayment.payment_token,
     }
     editMutation.mutate(editedPayment, {
-      onSuccess() {
+      onSuccess(newPayment) {
         onClose()
-        onDone?.()
+        onDone?.(newPayment)
       },
       onError: (error) => isStaleRecordError(error) && void refreshShopData(),
     })

@@ -37,7 +37,12 @@ export function PaymentsPage() {
       <VirtualRows {...payments} empty="common.nothingFound" keyOf={({ id }) => id}>
         {(payment) => <PaymentRow payment={payment} onEdit={setEditedPayment} />}
       </VirtualRows>
-      <PaymentEditSheet p={editedPayment} onClose={() => setEditedPayment(undefined)} />
+      <PaymentEditSheet
+        p={editedPayment}
+        onClose={() => setEditedPayment(undefined)}
+        // A list of one payment would only show the old entry, crossed out, and the user might enter the payment again.
+        onDone={(newPayment) => id && setParams({ id: newPayment.id }, { replace: true })}
+      />
     </>
   )
 }

@@ -1,7 +1,7 @@
 import { screen } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import type { Payment } from '../../../contract/money/payments.ts'
-import { CurrentUrl, openScreen, tap } from '../../testing/screen.tsx'
+import { CurrentUrl, openScreen, tap, typeText } from '../../testing/screen.tsx'
 import { type MockRequest, mockServer } from '../../testing/server.ts'
 import { PaymentsPage } from './PaymentsPage.tsx'
 
@@ -26,7 +26,7 @@ const payments: Payment[] = [payment, { ...payment, id: '2', no: 'PAY-2', status
 
 let requests: MockRequest[]
 beforeEach(() => {
-  requests = mockServer({ 'GET /payments': payments })
+  requests = mockServer({ 'GET /payments': payments, 'PUT /payments/:id': { ...payment, id: '3' } })
 })
 
 test('in the payment list, len-den has its own edit form and delete warning, and deleted entries have no buttons', async () => {
@@ -40,14 +40,23 @@ test('in the payment list, len-den has its own edit form and delete warning, and
   expect(requests.at(-1)!.path).toBe('/api/v1/delete-check/lending/1')
 })
 
+const pageWithUrl = (
+  <>
+    <PaymentsPage />
+    <CurrentUrl />
+  </>
+)
+
+test('after a payment was corrected in a list that shows it alone, the list shows the corrected payment', async () => {
+  await openScreen(pageWithUrl, 'owner', '/payments?id=1')
+  await tap(screen.getByTestId('bill-edit'))
+  typeText(screen.getByTestId('pedit-reason'), 'typed wrong')
+  await tap(screen.getByTestId('pedit-save'))
+  expect(screen.getByTestId('address').textContent).toBe('/payments?id=3')
+})
+
 test('for a salesman, the edit button of a payment opens the party’s page', async () => {
-  const page = (
-    <>
-      <PaymentsPage />
-      <CurrentUrl />
-    </>
-  )
-  await openScreen(page, 'salesman')
+  await openScreen(pageWithUrl, 'salesman')
   expect(screen.queryByTestId('bill-delete')).toBeNull()
   await tap(screen.getByTestId('bill-edit'))
   expect(screen.getByTestId('address').textContent).toBe('/parties/ali')
