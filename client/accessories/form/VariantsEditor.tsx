@@ -68,10 +68,7 @@ export function VariantsEditor({
   const suggestedLabels = (suggestions?.length ? suggestions : variantSuggestions[attribute]).filter(
     (label) => !existingLabels.some((existingLabel) => isSameLabel(existingLabel, label)),
   )
-  const typedLabels = value
-    .map(({ label }) => label)
-    .filter((label) => !suggestedLabels.some((suggestedLabel) => isSameLabel(suggestedLabel, label)))
-  const offeredLabels = [...suggestedLabels, ...typedLabels]
+  const offeredLabels = [...new Set([...suggestedLabels, ...value.map(({ label }) => label)])]
   return (
     <div className="space-y-3 rounded-card border border-dashed border-edge p-3">
       <Section title={title} help="items.variants">
