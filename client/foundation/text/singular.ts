@@ -12,7 +12,7 @@ const singularNoun = (noun: string) =>
       : noun.replace(/(ch)es$|s$/, '$1')
 
 const nounPattern = new RegExp(`\\b(?:${countedNouns})\\b`)
-const nounAfterPlaceholder = new RegExp(`\\{\\{(\\w+)\\}\\} (${countedNouns})\\b`, 'g')
+const nounAfterPlaceholder = new RegExp(`\\{\\{(\\w+)\\}\\} (${countedNouns})\\b(?!,)`, 'g')
 
 /** Returns the singular of a text that follows a number: "people late" becomes "person late". */
 export const singular = (text: string) => text.replace(nounPattern, singularNoun)

@@ -1,6 +1,6 @@
 import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
-import { Button, ChipButton, Text } from '../../foundation/kit/index.ts'
+import { BottomBar, Button, ChipButton, Text } from '../../foundation/kit/index.ts'
 import { type DeviceAction, findAction, isDeleteAction } from './actions.ts'
 
 interface GridProps {
@@ -9,24 +9,32 @@ interface GridProps {
   keys: DeviceAction['key'][]
 }
 
-/** Shows actions as large buttons in two columns. The first is the main one, and takes the whole line. */
+/**
+ * Shows actions as large buttons in two columns. The first is the main one: it takes the whole line, and stays in sight while the
+ * page scrolls.
+ */
 export function ActionGrid({ actions, keys }: GridProps) {
-  const shownActions = keys.flatMap((key) => findAction(actions, key) ?? [])
-  if (!shownActions.length) return null
+  const [mainAction, ...otherActions] = keys.flatMap((key) => findAction(actions, key) ?? [])
+  if (!mainAction) return null
   return (
-    <div className="grid grid-cols-2 gap-2">
-      {shownActions.map(({ key, label, run }, index) => (
-        <Button
-          key={key}
-          type="button"
-          text={label}
-          size="md"
-          variant={index === 0 ? 'primary' : 'secondary'}
-          className={index === 0 ? 'col-span-2' : 'px-2!'}
-          onClick={run}
-        />
-      ))}
-    </div>
+    <>
+      <BottomBar>
+        <Button type="button" text={mainAction.label} size="md" full onClick={mainAction.run} />
+      </BottomBar>
+      <div className="grid grid-cols-2 gap-2 empty:hidden">
+        {otherActions.map(({ key, label, run }) => (
+          <Button
+            key={key}
+            type="button"
+            text={label}
+            size="md"
+            variant="secondary"
+            className="px-2!"
+            onClick={run}
+          />
+        ))}
+      </div>
+    </>
   )
 }
 
