@@ -161,7 +161,9 @@ test.each<[Partial<Device>, string[]]>([
   [{ status: 'used_for_parts' }, ['It has turned up']],
 ])('a unit with %j has the large buttons %j, the main one first', async (unit, labels) => {
   await openPage({ unit })
-  expect([...button(labels[0]!).parentElement!.children].map((child) => child.textContent)).toEqual(labels)
+  const mainBar = button(labels[0]!).parentElement!
+  const buttons = [mainBar, mainBar.nextElementSibling!].flatMap((group) => [...group.children])
+  expect(buttons.map(({ textContent }) => textContent)).toEqual(labels)
 })
 
 test('actions that change, return or delete a purchase or sale open the page for it', () => {
