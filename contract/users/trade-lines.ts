@@ -6,9 +6,12 @@ export interface TradeLines {
   devices: boolean
 }
 
-/** Reads what a shop sells from the modules that its provider has set. `null`: the shop sells everything. */
-export function readTradeLines(modules: string[] | null): TradeLines {
-  const sells = (line: string) => !modules || modules.includes(line)
+/**
+ * Reads what a shop sells from the modules that its provider has set. `null`: the shop sells everything. The provider's own staff
+ * always see the pages for laptops and accessories.
+ */
+export function readTradeLines(modules: string[] | null, isProvider = false): TradeLines {
+  const sells = (line: string) => isProvider || !modules || modules.includes(line)
   const mobiles = !modules?.includes('no_mobiles')
   const laptops = sells('laptops')
   return { mobiles, laptops, accessories: sells('accessories'), devices: mobiles || laptops }

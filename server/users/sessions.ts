@@ -159,6 +159,7 @@ export const identify: Identify = async (tx, { token, shop, linkedUrl }) => {
   return {
     signInId,
     user,
-    ...(allowedShop && business && { shop: allowedShop, business, tradeLines: readTradeLines(modules) }),
+    ...(allowedShop &&
+      business && { shop: allowedShop, business, tradeLines: readTradeLines(modules, user.is_superuser) }),
   }
 }

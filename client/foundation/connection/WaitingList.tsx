@@ -77,7 +77,7 @@ function WaitingCard({ entry, onOpen }: { entry: OutboxItem; onOpen: () => void 
             type="button"
             size="sm"
             text={wasSavedBefore ? 'offline.isAnother' : isRefused ? 'offline.retry' : 'offline.sendNow'}
-            loading={sending}
+            loading={sending && !isRefused}
             onClick={() => sendOutboxItem(cache, wasSavedBefore ? requeueAsNew(entry.id) : entry.id)}
           />
         )}

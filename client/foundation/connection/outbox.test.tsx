@@ -257,11 +257,12 @@ test.each([
   { refusal: 'saved_before', offers: 'No, this is another entry', deleting: /may be saved there already/ },
   { refusal: 'key_reused', offers: 'No, this is another entry', deleting: /may be saved there already/ },
 ])(
-  'the waiting list offers "$offers" for a write that was refused with $refusal',
+  'the waiting list offers "$offers" for a write that was refused with $refusal, also while others are being sent',
   ({ refusal, offers, deleting }) => {
     switchLanguage('en')
     queueItem('a')
     outbox().setError('a', 'Refused', { refusal })
+    outbox().setSending(true)
     showWaitingList()
     expect(screen.getAllByRole('button').map(({ textContent }) => textContent)).toEqual([offers, 'Delete'])
     fireEvent.click(screen.getByText('Delete'))

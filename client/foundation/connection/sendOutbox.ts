@@ -16,8 +16,8 @@ export async function flushOutbox(cache: QueryClient): Promise<void> {
 
 /** Sends a write that the user has chosen in the waiting list. If other writes are being sent, waits for them first. */
 export async function sendOutboxItem(cache: QueryClient, chosenId: string): Promise<void> {
-  while (pendingFlush) await pendingFlush
   useOutbox.getState().setError(chosenId, null)
+  while (pendingFlush) await pendingFlush
   await startFlush(cache, chosenId)
 }
 

@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Me, ShopBrief } from '../../../contract/users/users.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { syncWithOtherTabs, useSession } from './session.ts'
+import { signIn } from '../../testing/server.ts'
+import { syncWithOtherTabs, tradeLines, useSession } from './session.ts'
 
 const storageKey = 'veltora.auth'
 const tokens = (of: string) => ({ access_token: `access ${of}`, refresh_token: `refresh ${of}` })
@@ -47,4 +48,21 @@ test('a power cut doesn’t lose the branch chosen last, and a reload keeps the 
   expect((await start())().activeShopId).toBe('hall-road')
   localStorage.setItem(storageKey, lastFlush)
   expect((await start())().activeShopId).toBe('township')
+})
+
+test.each([
+  { who: 'an owner without a list', modules: null, sees: ['mobiles', 'laptops', 'accessories', 'devices'] },
+  { who: 'the owner of a phone shop', modules: [], sees: ['mobiles', 'devices'] },
+  { who: 'the owner of an accessory shop', modules: ['no_mobiles', 'accessories'], sees: ['accessories'] },
+  {
+    who: 'the provider’s staff in an accessory shop',
+    modules: ['no_mobiles', 'accessories'],
+    isProvider: true,
+    sees: ['laptops', 'accessories', 'devices'],
+  },
+])('$who sees the pages for $sees', ({ modules, isProvider = false, sees }) => {
+  signIn({ is_superuser: isProvider })
+  useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules } } }))
+  const shownLines = Object.entries(tradeLines()).filter(([, isShown]) => isShown)
+  expect(shownLines.map(([line]) => line)).toEqual(sees)
 })

@@ -174,7 +174,7 @@ useSession.subscribe(applyCurrency)
 
 export type { TradeLines }
 
-export const tradeLinesOf = (me: Me | null) => readTradeLines(me?.plan.modules ?? null)
+export const tradeLinesOf = (me: Me | null) => readTradeLines(me?.plan.modules ?? null, me?.user.is_superuser)
 
 export const tradeLines = () => tradeLinesOf(useSession.getState().me)
 export const useTradeLines = () => tradeLinesOf(useSession((session) => session.me))
