@@ -34,10 +34,6 @@ export function formatDate(value: string | null | undefined): string {
   return Number.isNaN(instant.getTime()) ? value : formatDayFirst(localDate(0, instant))
 }
 
-/** Formats a period: 01-03-2025 → 07-03-2025, or a single day. */
-export const formatPeriod = (from: Day, to: Day) =>
-  from === to ? formatDate(from) : `${formatDate(from)} → ${formatDate(to)}`
-
 /** Returns the name of the day: "Mon", or in Urdu "پیر". */
 export const weekdayName = (day: Day, ur: boolean, weekday: 'short' | 'long' = 'short') =>
   new Date(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', { weekday, timeZone: 'UTC' })

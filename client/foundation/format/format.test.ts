@@ -13,7 +13,6 @@ import {
   formatDateTime,
   formatDayAndMonth,
   formatMoney,
-  formatPeriod,
   formatWhole,
   isValidPhone,
   lakhs,
@@ -94,8 +93,6 @@ describe.each(['Asia/Karachi', 'UTC', 'America/Los_Angeles'])(
 
     test('a date without a time is not converted to another time zone', () => {
       expect(formatDate('2025-03-07')).toBe('07-03-2025')
-      expect(formatPeriod('2025-03-07', '2025-03-09')).toBe('07-03-2025 → 09-03-2025')
-      expect(formatPeriod('2025-03-07', '2025-03-07')).toBe('07-03-2025')
     })
 
     test('a period never ends after today, and if its dates are reversed, the date changed last is corrected', () => {

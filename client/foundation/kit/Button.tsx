@@ -192,8 +192,6 @@ interface SquareProps {
   compact?: boolean
   /** For a button that switches a setting on and off: whether the setting is on. */
   isSwitchedOn?: boolean
-  disabled?: boolean
-  testid?: string
 }
 
 /** A square button with a caption under its icon, for page headers. */
@@ -205,8 +203,6 @@ export function SquareButton({
   tone = '',
   compact = false,
   isSwitchedOn,
-  disabled,
-  testid,
 }: SquareProps) {
   const { pick } = useUiLanguage()
   return (
@@ -215,11 +211,9 @@ export function SquareButton({
       type="button"
       aria-label={compact ? pick(label) : accessibleName(pick(label), pick(text))}
       aria-pressed={isSwitchedOn}
-      disabled={disabled}
-      data-testid={testid}
       onClick={onClick}
       // Next to other buttons, the caption wraps to two lines before the buttons need a second row.
-      className={`flex flex-col items-center gap-0.5 rounded-control transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${compact ? 'size-10 shrink-0 justify-center' : 'min-h-14 max-w-max grow basis-14 px-1 pt-2 *:last:min-w-12'} ${isSwitchedOn ? 'choice' : tone}`}
+      className={`flex flex-col items-center gap-0.5 rounded-control transition active:scale-95 hover:shade ${compact ? 'size-10 shrink-0 justify-center' : 'min-h-14 max-w-max grow basis-14 px-1 pt-2 *:last:min-w-12'} ${isSwitchedOn ? 'choice' : tone}`}
     >
       {compact ? <Tooltip text={pick(label)}>{icon}</Tooltip> : icon}
       {!compact && <IconCaption text={text} />}
@@ -236,6 +230,8 @@ export const accessibleName = (action: string, caption: string) =>
 
 interface IconProps extends Omit<SquareProps, 'text' | 'compact' | 'isSwitchedOn'> {
   label: TextValue
+  disabled?: boolean
+  testid?: string
 }
 
 /** An icon button at the end of a row: edit, print, delete. */

@@ -1,4 +1,3 @@
-import { ChevronDown } from 'lucide-react'
 import { Children, Fragment, isValidElement, type PropsWithChildren, type ReactNode, useId } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -27,8 +26,6 @@ interface Props {
   voided?: boolean | TextKey
   /** For rows that a tap selects instead of opening: whether the row is selected. */
   isSelected?: boolean
-  /** For rows that show or hide the rows below them: whether those are shown. */
-  isOpen?: boolean
 }
 
 /** A row of any list. In a wide list, `sub` is next to the title. */
@@ -44,7 +41,6 @@ export function ListRow({
   subUsesFullWidth = false,
   voided = false,
   isSelected,
-  isOpen,
 }: Props) {
   const { dir } = useUiLanguage()
   const rowId = useId()
@@ -59,7 +55,6 @@ export function ListRow({
           type: 'button',
           onClick,
           'aria-pressed': isSelected,
-          'aria-expanded': isOpen,
           'data-opens': '',
         })}
         className={`flex min-h-16 min-w-0 flex-1 items-center gap-x-2 px-3 py-1.5 -outline-offset-2 @xl/list:gap-x-3 @xl/list:px-4 @max-[19rem]/list:flex-wrap group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2 ${subUsesFullWidth ? `@max-xl/list:flex-wrap ${dir === 'rtl' ? 'gap-y-1' : ''}` : ''}`}
@@ -105,13 +100,7 @@ export function ListRow({
             {right}
           </span>
         )}
-        {isOpen !== undefined && (
-          <ChevronDown
-            size={18}
-            className={`shrink-0 text-muted @max-[19rem]/list:hidden ${isOpen ? 'rotate-180' : ''}`}
-          />
-        )}
-        {isSelected === undefined && isOpen === undefined && (
+        {isSelected === undefined && (
           // Reserve the arrow's space in rows that open nothing, so that all amounts are aligned.
           <DirChevron
             className={`text-muted @max-[19rem]/list:hidden ${onClick ? '' : 'invisible hidden group-has-data-opens/list:block'}`}

@@ -1,6 +1,5 @@
 import { formatMoney } from '../format/money.ts'
 import { type Amount, toNumber } from '../format/numbers.ts'
-import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
 const sizes = { sm: 'text-sm', md: 'text-base', lg: 'text-2xl' }
@@ -30,17 +29,14 @@ export function MoneyAmount({ value, tone = 'auto', size = 'md', signed: showsMi
   )
 }
 
-/** An amount with a caption that says who pays whom, because not everybody can tell that from the colour. */
-export function DirectedAmount({
-  value,
-  caption,
-  size,
-}: Pick<Props, 'value' | 'size'> & { caption: TextValue }) {
+/** The balance of a party's khata, with who owes whom: not everybody can tell that from the colour. */
+export function PartyBalance({ value }: { value: Amount }) {
   const { ur, pick, dir } = useUiLanguage()
   const amount = toNumber(value)
+  const caption = amount > 0 ? 'party.receivable' : amount < 0 ? 'party.payable' : 'party.clear'
   return (
     <span className="flex shrink-0 flex-col items-end">
-      <MoneyAmount value={amount} size={size} />
+      <MoneyAmount value={amount} />
       <span
         dir={dir}
         className={`max-w-24 @xl/list:max-w-none text-end text-balance text-xs font-semibold ${ur ? 'urdu leading-[1.7]' : 'leading-tight'} ${balanceTone(amount)}`}
@@ -49,11 +45,4 @@ export function DirectedAmount({
       </span>
     </span>
   )
-}
-
-/** The balance of a party's khata, with who owes whom. */
-export function PartyBalance({ value }: { value: Amount }) {
-  const amount = toNumber(value)
-  const caption = amount > 0 ? 'party.receivable' : amount < 0 ? 'party.payable' : 'party.clear'
-  return <DirectedAmount value={amount} caption={caption} />
 }
