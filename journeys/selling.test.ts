@@ -175,6 +175,7 @@ test.each(counters)(
     await till.write('sale.unitPrice', '200')
     await till.walkIn().check()
     await till.tap('sale.complete')
+    await till.tap('confirm.go')
     await approve(pin, 'sale.created')
     expect(await ask('GET', '/sales')).toMatchObject([{ total: 200 }, { total: 44_000 }])
   },

@@ -9,10 +9,3 @@ export function useSaleRules(): SaleRules {
 }
 
 const unrestrictedRules: SaleRules = { below_asking: 'allow', asking_change: 'allow' }
-
-/** The notes under a price field, which say that a price needs approval. */
-export const approvalNotes = {
-  allow: undefined,
-  manager: 'confirm.needsManager',
-  pin: 'confirm.pinNeeded',
-} as const

@@ -54,12 +54,12 @@ export function BillForm({
   function confirmOrSend() {
     if (cart.isLookingUpGoods) return
     submission.clearError()
-    const needsManager = findNeededApproval(draft, figures, rules) === 'manager'
+    const neededApproval = findNeededApproval(draft, figures, rules)
     // The owner may just have allowed this price, so load the shop's price rules again.
-    if (needsManager) cart.refreshTerms()
+    if (neededApproval === 'manager') cart.refreshTerms()
     // If free money pays a part of the bill, show again what the customer pays now: his free money may have changed in the
     // meantime.
-    if (draft.lines.length || needsManager || draft.fromKhata) onOpenSheet('confirm')
+    if (draft.lines.length || neededApproval || draft.fromKhata) onOpenSheet('confirm')
     else onSend()
   }
 

@@ -469,6 +469,7 @@ test.each<{
     isRefused: true,
   },
   { rule: 'pin', who: 'salesman', goods: 'an underpriced phone', note: /owner’s PIN is needed/ },
+  { rule: 'pin', who: 'salesman', goods: 'an underpriced item', note: /owner’s PIN is needed/ },
   { rule: 'allow', who: 'salesman', goods: 'an underpriced phone' },
   { rule: 'manager', who: 'manager', goods: 'an underpriced phone' },
 ])(
@@ -481,14 +482,11 @@ test.each<{
       'GET /devices/:id': aUnit(),
     })
     await openWith({ ...bill, walkIn: true }, who)
-    const field = screen.getByLabelText(bill.lines ? 'Sold for (Rs)' : 'Unit price')
-    const said = document.getElementById(field.getAttribute('aria-describedby') ?? '')?.textContent ?? ''
-    expect(said).toMatch(note ?? /^$/)
-    // The note doesn't mention "Hold sale", because a sale from the waiting list shows the same note and can't be held.
-    expect(said).not.toContain('Hold sale')
-    if (!isRefused) return
     await tap(button('Complete sale'))
-    const sheet = within(screen.getByRole('dialog'))
+    const dialog = screen.getByRole('dialog')
+    expect(dialog.textContent).toMatch(note ?? /^((?!price needs|PIN).)*$/)
+    if (!isRefused) return
+    const sheet = within(dialog)
     expect(sheet.queryByRole('button', { name: /^Confirm/ })).toBeNull()
     await tap(sheet.getByRole('button', { name: 'Hold sale' }))
     await tap(button('Hold'))
@@ -581,14 +579,14 @@ test.each<{
     who: 'salesman',
     rule: 'pin',
     goods: 'an underpriced phone',
-    told: [/^The owner’s PIN is needed for this price/],
+    told: [/Without internet he enters it later/],
     waits: true,
   },
   {
     who: 'salesman',
     rule: 'pin',
     goods: 'an underpriced item',
-    told: [/^The owner’s PIN is needed for this price/],
+    told: [/Without internet he enters it later/],
     waits: true,
   },
   { who: 'salesman', rule: 'allow', goods: 'an underpriced phone', told: [], waits: true },
@@ -606,9 +604,8 @@ test.each<{
       'GET /devices/:id': aUnit(),
     })
     await openWith({ ...bill, walkIn: true }, who)
-    for (const words of told) screen.getAllByText(words)
     await tap(button('Complete sale'))
-    if (rule === 'pin' && bill.lines) screen.getByText(/Without internet he enters it later/)
+    for (const words of told) screen.getByText(words)
     const confirm = screen.queryByRole('button', { name: 'Confirm and make the bill' })
     if (confirm) await tap(confirm)
     expect(useOutbox.getState().queue).toHaveLength(waits ? 1 : 0)

@@ -72,12 +72,7 @@ test.each<[string, Partial<SaleDraft>, object, object?]>([
       misc: [cable({ min_price: 900 })],
       discount: '900',
     },
-    { amountsBelowLimit: [450, 0, 0], isBelowLimitByDiscount: true },
-  ],
-  [
-    'doesn’t blame a discount if the typed price itself is too low',
-    { lines: [phone('44000', { asking_price: 45_000 })] },
-    { amountsBelowLimit: [1000], isBelowLimitByDiscount: false },
+    { amountsBelowLimit: [450, 0, 0] },
   ],
   [
     'books no more than its total as paid',

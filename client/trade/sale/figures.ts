@@ -49,8 +49,6 @@ interface PriceFigures {
    * come first.
    */
   amountsBelowLimit: Rupees[]
-  /** A price is too low only because of the discount on the whole bill. */
-  isBelowLimitByDiscount: boolean
   /** For each unit, whether it is sold below cost. Always false for salesmen, who don't know the cost: the server checks it. */
   lossFlags: boolean[]
 }
@@ -130,14 +128,8 @@ function comparePrices({ lines, misc }: SaleDraft, lineTotals: LineTotals[]): Pr
     ...misc.map(({ min_price, qty }) => toNumber(qty) * (min_price ?? 0)),
   ]
   const discountedAmounts = lineTotals.map((line) => toRupees(discountedPaisa(line)))
-  const amountsBelowLimit = discountedAmounts.map((amount, index) =>
-    subtractRupees(minAmounts[index]!, amount),
-  )
   return {
-    amountsBelowLimit,
-    isBelowLimitByDiscount: lineTotals.some(
-      ({ amount }, index) => amountsBelowLimit[index]! > 0 && amount >= minAmounts[index]!,
-    ),
+    amountsBelowLimit: discountedAmounts.map((amount, index) => subtractRupees(minAmounts[index]!, amount)),
     lossFlags: lines.map(
       ({ device, price }, index) => price !== '' && discountedAmounts[index]! < (device.cost_price ?? 0),
     ),

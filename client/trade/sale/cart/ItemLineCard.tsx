@@ -9,7 +9,6 @@ import {
   TextField,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { approvalNotes, useSaleRules } from '../../saleRules.ts'
 import { type CartItemLine, isAboveStock } from '../draft.ts'
 import { isValidQuantity } from '../rules.ts'
 import { ItemSuggestions } from './ItemSuggestions.tsx'
@@ -36,8 +35,6 @@ export function ItemLineCard({
   onPick,
 }: Props) {
   const id = useId()
-  const rules = useSaleRules()
-  const isBelowMin = Number(line.unit_price) > 0 && Number(line.unit_price) < (line.min_price ?? 0)
   const nameField = (
     <>
       <TextField
@@ -79,7 +76,6 @@ export function ItemLineCard({
           id={`${id}price`}
           label="sale.unitPrice"
           help="sale.unitPrice"
-          error={isBelowMin ? approvalNotes[rules.below_asking] : undefined}
           value={line.unit_price}
           onChange={(unit_price) => onChange({ unit_price, auto: false })}
         />

@@ -19,7 +19,6 @@ import { AccessoriesWithDevice } from '../../../stock/units/BoxItemsField.tsx'
 import { FaultChip } from '../../../stock/units/Faults.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { PriceHintCard } from '../../../stock/units/PriceHintCard.tsx'
-import { approvalNotes, useSaleRules } from '../../saleRules.ts'
 import {
   type CartLine,
   type ChangeSaleDraft,
@@ -52,7 +51,6 @@ interface Props extends Pick<LineProps, 'line' | 'amountBelowAsking'>, Pick<Loss
 export const UnitLineCard = memo((props: Props) => {
   const { line, amountBelowAsking, isAtLoss, isLossAccepted, changeDraft } = props
   const { device } = line
-  const rules = useSaleRules()
   const onChange: LineProps['onChange'] = (changes) => changeDraft(createLinesChange([line], changes))
   return (
     <LineCard
@@ -86,7 +84,6 @@ export const UnitLineCard = memo((props: Props) => {
         data-first
         label="counter.soldFor"
         help="sale.soldFor"
-        error={isBelowAsking(line) ? approvalNotes[rules.below_asking] : undefined}
         value={line.price}
         onChange={(price) => onChange({ price })}
       />
@@ -132,16 +129,11 @@ const UnitFacts = ({ device }: Pick<CartLine, 'device'>) => (
   </span>
 )
 
-const isBelowAsking = (line: CartLine) =>
-  Number(line.price) > 0 && Number(line.price) < (revisedAskingPrice(line) ?? line.device.asking_price ?? 0)
-
 function AskingPrice({ line, amountBelowAsking, onChange }: LineProps) {
   const { pick, cls } = useUiLanguage()
   const id = useId()
   const { asking_price } = line.device
   const revisedAsking = revisedAskingPrice(line)
-  const isAskingChanged = revisedAsking !== undefined && revisedAsking !== asking_price
-  const rules = useSaleRules()
   return (
     <>
       <div className="flex flex-wrap items-center gap-x-3">
@@ -169,7 +161,6 @@ function AskingPrice({ line, amountBelowAsking, onChange }: LineProps) {
             id={`${id}asking`}
             label="confirm.newAsking"
             help="sale.newAsking"
-            error={isAskingChanged ? approvalNotes[rules.asking_change] : undefined}
             value={line.new_asking ?? ''}
             onChange={(new_asking) => onChange({ new_asking })}
           />

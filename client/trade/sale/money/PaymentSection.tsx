@@ -16,7 +16,6 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.tsx'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
-import { approvalNotes, useSaleRules } from '../../saleRules.ts'
 import type { SaleDraftProps } from '../figures.ts'
 import { maxTaxRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
@@ -26,7 +25,6 @@ import { CustomerPicker, FreeMoneyNotice, KhataPanel, tooLargeError } from './pa
 export function PaymentSection(props: SaleDraftProps) {
   const { draft, figures, changeDraft } = props
   const { payment, inst: installments } = draft
-  const approvalNote = approvalNotes[useSaleRules().below_asking]
   const isRemittanceUnlikeTotal =
     payment.method === 'remittance' && figures.paid > 0 && figures.unpaid + figures.advance > 0
 
@@ -41,7 +39,7 @@ export function PaymentSection(props: SaleDraftProps) {
   return (
     <>
       {draft.more && (
-        <div data-part="discount" className="space-y-2">
+        <div data-part="discount">
           <AmountField
             compact
             label="common.discount"
@@ -49,12 +47,6 @@ export function PaymentSection(props: SaleDraftProps) {
             value={draft.discount}
             onChange={(discount) => changeDraft({ discount })}
           />
-          {figures.isBelowLimitByDiscount && approvalNote && (
-            <>
-              <Text text="sale.discountGoesUnder" size="sm" tone="receivable" bold />
-              <Text text={approvalNote} size="sm" tone="receivable" />
-            </>
-          )}
         </div>
       )}
       <TaxFields {...props} />
