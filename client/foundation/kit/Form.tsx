@@ -25,7 +25,7 @@ export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
       className="flex flex-col gap-4"
       onKeyDown={(event) => {
         const { key, target } = event
-        // Ignore the key if the field has already handled it: in a search field, Enter chooses the result.
+        // Ignore the key if the field has already handled it, for example by adding the typed entry to a list.
         if (event.isDefaultPrevented()) return
         // While the submit button is disabled, the browser silently ignores Enter. Tell users of screen readers why nothing
         // happens.
