@@ -101,7 +101,7 @@ async function checkReturn(
 ) {
   const { shop } = asker
   const bill = await readLiveBill(tx, shop, 'sale', request.invoice_id)
-  const lines = await readReturnableLines(tx, shop, 'sale', bill, request.line_ids)
+  const lines = await readReturnableLines(tx, asker, 'sale', bill, request.line_ids)
   const unitLines = lines.filter((line) => line.device_id)
   const units = await readUnits(
     tx,

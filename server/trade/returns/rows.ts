@@ -7,7 +7,7 @@ import type { ReversalResult } from '../../books/ledger.ts'
 import { authorColumns, logActivity } from '../../core/activity.ts'
 import { joinSql, listViaJson, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import type { Asker } from '../../core/http/requests.ts'
+import { type Asker, canManage } from '../../core/http/requests.ts'
 import { describeEdit } from '../../core/security-events.ts'
 import { checkNotVoided } from '../../core/state-tokens.ts'
 import { changeDebt, findDebt } from '../../money/debts.ts'
@@ -44,11 +44,12 @@ const amountColumnsSql = {
  */
 export async function readReturnableLines(
   tx: Transaction,
-  shop: string,
+  asker: Asker,
   kind: BillKind,
   bill: LiveBill,
   lineIds: string[],
 ): Promise<BillLine[]> {
+  const { shop } = asker
   const lines = await listViaJson<
     BillLine & { returned_with: string | null; amount: number; return_id: string | null }
   >(
@@ -67,7 +68,9 @@ export async function readReturnableLines(
   if (!returnedLine) return lines
   const no = returnedLine.returned_with!
   const to = `/returns?id=${returnedLine.return_id}`
-  const blockers: DeleteBlocker[] = [{ code: 'has_return', ref: no, amount: returnedLine.amount, to }]
+  // The amount of a return to the seller reveals what the goods cost.
+  const amount = kind === 'sale' || canManage(asker) ? returnedLine.amount : null
+  const blockers: DeleteBlocker[] = [{ code: 'has_return', ref: no, amount, to }]
   throw new Refusal('already_returned', { what: returnedLine.label, no }, { blockers })
 }
 

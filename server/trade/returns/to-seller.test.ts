@@ -187,6 +187,8 @@ test('a salesman can return another user’s purchase without seeing its price, 
     made,
     await expectOk(salesman.get(`/returns/${made.id}`)),
     await expectOk(salesman.get('/returns/report')),
+    // The preview tells that the goods were returned already.
+    await expectOk(salesman.post('/returns/purchase/preview', back())),
   ]
   expect(JSON.stringify(his)).not.toMatch(/:-?[246]0000\b/)
 

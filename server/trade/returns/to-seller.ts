@@ -96,7 +96,7 @@ export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request:
 /** Checks whether the goods can be returned, and calculates the amounts. Saves nothing. */
 async function checkReturn(tx: Transaction, asker: Asker, request: PurchaseReturnRequest) {
   const bill = await readLiveBill(tx, asker.shop, 'purchase', request.purchase_id)
-  const lines = await readReturnableLines(tx, asker.shop, 'purchase', bill, request.line_ids)
+  const lines = await readReturnableLines(tx, asker, 'purchase', bill, request.line_ids)
   refuseIfBlocked(bill, await listGoodsBlockers(tx, asker.shop, bill, lines))
   const value = sumOf(lines, (line) => line.amount_paisa)
   return { bill, lines, value, ...(await checkRefundAndCut(tx, asker, bill, value, request)) }
