@@ -6,7 +6,7 @@ import { startShop, type TestUser } from '../testing/shop.ts'
 
 const read = <Answer>(user: TestUser, path: string) => expectOk<Answer>(user.get(path))
 
-test('equal phones on one bill are shown as one line in reports and lists', async () => {
+test('equal phones on one bill are shown as one line in the list of bills, the day’s report and on paper', async () => {
   const { owner } = await startShop()
   const shop = await addParty(owner, 'Madina Mobiles')
   const phones = [await enterPhone(owner), await enterPhone(owner), await enterPhone(owner)]
@@ -34,6 +34,7 @@ test('equal phones on one bill are shown as one line in reports and lists', asyn
   ])
   const { timeline } = await read<PartyJourney>(owner, `/shop-audit/parties/${shop.id}/journey`)
   expect(timeline[0]!.devices).toEqual([{ label }, { label }, { label }])
+  expect(await read(owner, `/exports/parties/${shop.id}/journey?format=csv`)).toContain(`,3 × ${label},`)
   // A lot that is sold below its asking price is one record on the security list, not one for each phone.
   expect(await read(owner, '/shop-audit/security?kind=below_asking')).toMatchObject({
     rows: [{ label: `3 × ${label}`, before: 45_000, after: 44_000, amount: -3_000, ref: sale.no }],

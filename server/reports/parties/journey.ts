@@ -9,6 +9,7 @@ import { column, figure, figures, table } from '../../core/documents/content.ts'
 import { type BilingualText, bilingualName, createPaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, defineRoutes, ownerOrManager, type RequestTo } from '../../core/http/requests.ts'
+import { groupIntoLots } from '../../core/lots.ts'
 import type { BillKind } from '../../trade/bill-kinds.ts'
 import { lineProfitPaisaSql } from '../figures/by-bill.ts'
 import { allowedAsOfDay } from '../figures/periods.ts'
@@ -184,6 +185,12 @@ const kindWords: Record<PartyDocument['kind'], BilingualText> = {
   purchase_return: { en: 'Return to them', ur: 'انہیں واپسی' },
 }
 
+/** Lists equal phones once, with their number: a dealer's bill can have hundreds. */
+const describePhones = (labels: string[]) =>
+  groupIntoLots(labels, (label) => label)
+    .map((lot) => (lot.length > 1 ? `${lot.length} × ${lot[0]}` : lot[0]))
+    .join(', ')
+
 async function exportJourney(
   tx: Transaction,
   asker: Asker,
@@ -232,7 +239,7 @@ async function exportJourney(
           column('text', 'Entry', 'اندراج', (document) => kindWords[document.kind]),
           column('code', 'No.', 'نمبر', (document) => document.no),
           (paper.tradeLines.devices || documents.some(({ labels }) => labels.length > 0)) &&
-            column('text', 'Phones', 'فون', (document) => document.labels.join(', ')),
+            column('text', 'Phones', 'فون', (document) => describePhones(document.labels)),
           column('money', 'Amount', 'رقم', (document) => document.amount_paisa),
         ],
         {
