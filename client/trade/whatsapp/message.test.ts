@@ -220,6 +220,7 @@ test.each<[string, string | undefined]>([
   ['Price: 50,000', 'all cash'],
   ['Price: 50,000\nPaid: 50,000 online', 'all online'],
   ['Price: 50,000\nMethod: cheque', 'all cheque'],
+  ['Price: 50,000\nNote: blue, box ke baghair', 'all cash'],
   ['Price: 50,000\nUdhaar: 0', 'all cash'],
   ['Price: 50,000\nPaid: 20,000 online', '20000 online'],
   ['Price: 50,000\nPaid: 20,000\nUdhaar: 30,000\nNote: box kal', '20000 cash'],
@@ -234,6 +235,9 @@ test.each<[string, string | undefined]>([
   // The payment is unclear, so the user must choose.
   ['Price: 50,000\nPaid: 50,000\nEasypaisa', undefined],
   ['Price: 50,000\nPaid: 50,000\nNote: paise kal', undefined],
+  ['Price: 50,000\nNote: kal de jaye ga', undefined],
+  ['Price: 50,000\nNote: payment pending', undefined],
+  ['Price: 50,000\nNote: بعد میں', undefined],
   ['Price: 50,000\nUdhaar: 50,000\nAli ne 5000 diye', undefined],
   ['Price: 50,000\nUdhaar: 10,000\nPaid: 40,000 HBL', undefined],
   ['Price: 50,000\nCustomer: Ali kal dega', undefined],

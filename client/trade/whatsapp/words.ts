@@ -50,12 +50,17 @@ export const mentionsDebt = (text: string) =>
   udhaarPattern.test(text) ||
   /\b(paise|diye|later|tomorrow|[qk]ist|instal|agl[ei]|de(ga|gi|nge))|قسط/i.test(text)
 
+/** Matches words about money or a later time: "pending", "kal de jaye ga" (will pay tomorrow). */
+const paymentOrTimePattern =
+  /\b(pay(ment)?|paid|pending|pa?[ie]s[ae]y?|raqam|kal|parso|baad|tak|shaam|subah|hafte|mahine|month(ly)?|\w+day)\b|پیس|رقم|کل|بعد|شام/i
+
 /**
- * Whether a note may change what was paid: "paise kal" (money tomorrow) or "500 maaf" (waived), but not "charger bhi diya" (gave the
- * charger, too).
+ * Whether a note may change what was paid: "kal de jaye ga" (will pay tomorrow) or "500 maaf" (waived), but not "charger bhi diya"
+ * (gave the charger, too).
  */
 export const mayChangePayment = (note: string) =>
   /\d|discount|riayat|maaf|\bchh?or|رعایت|معاف/i.test(note) ||
+  paymentOrTimePattern.test(note) ||
   Boolean(detectPaymentWord(note)) ||
   mentionsDebt(note)
 
