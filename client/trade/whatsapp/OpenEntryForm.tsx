@@ -61,7 +61,7 @@ export function OpenEntryForm({ entry, units, chosenMethod, onChooseMethod, isSa
         onChange={setPickedParty}
       />
       {isSaved && <Alert kind="success" text="wa.saved" />}
-      {isSaleOrPurchase(kind) && !statedMethod && (
+      {(kind === 'purchase' || (kind === 'sale' && stockUnits.length > 0)) && !statedMethod && (
         <div data-part="payment">
           <PaymentChoice value={chosenMethod} onChange={onChooseMethod} />
         </div>

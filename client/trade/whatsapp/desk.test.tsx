@@ -194,6 +194,15 @@ test('if a line of a sale message can’t be read, the user must choose how the 
   expect(screen.queryByRole('button', { name: 'On udhaar' })).toBeNull()
 })
 
+test('a sale message about a sold phone opens no sale, so it doesn’t ask how the bill was paid', async () => {
+  const imei1 = '356938035643809'
+  mockServer({ 'GET /devices': [unit('a', { imei1, status: 'sold' })] })
+  await openScreen(<WhatsAppPage />)
+  typeText(screen.getAllByRole('textbox')[0]!, `*SALE*\nIMEI: ${imei1}\nPrice: 50,000\nkal dega`)
+  await screen.findByText('A sale needs a phone that is in stock.')
+  expect(screen.queryByRole('button', { name: 'On udhaar' })).toBeNull()
+})
+
 test('if a line of a len-den message can’t be read, the user must choose who gave the money, for each message', async () => {
   mockServer({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
   await openScreen(<WhatsAppPage />)
