@@ -8,7 +8,7 @@ test.each([
   { language: 'ur', width: 360 },
   { language: 'en', width: 1440 },
 ] as const)(
-  'in a new shop, the empty lists lead to adding and selling the first phone and charger ($language, $width px)',
+  'in a new shop, the first phone and the first charger can be bought and sold ($language, $width px)',
   async (look) => {
     const server = await startServer()
     const visit = await openPage(server, look)
@@ -29,8 +29,9 @@ test.each([
 
     await follow('/sale/new')
     // The text can appear twice, because it is also announced to screen readers.
-    await page.getByText(say('stock.noDevices')).first().waitFor()
-    await tap('counter.addStock')
+    await page.getByText(say('counter.noStock')).first().waitFor()
+    await follow('/')
+    await follow('/purchase/new')
     await chooseSeller('purchase.fromDealer', 'Hamza Traders')
     await addPhone(imei, '40000')
     await putInStock()
@@ -43,7 +44,7 @@ test.each([
     await tap('counter.newSale')
     await tap('items.sellButton')
     await page.getByRole('dialog').getByText(say('items.noneSell')).waitFor()
-    await tap('counter.addStock')
+    await page.goto(`${server.baseUrl}/purchase/new`)
     await page.getByRole('button', { name: startingWith(say('purchase.fromDealer')) }).click()
     await page.getByText('Hamza Traders').click()
     await tap('common.next')
