@@ -906,6 +906,21 @@ test('a resumed sale is listed again once its form is left, and each till sells 
   )
 })
 
+test('a resumed sale that was completed offline is no longer listed on this device', async () => {
+  clearOutbox()
+  onTestFinished(clearOutbox)
+  mockServer({
+    'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines: [], misc: [glass], walkIn: true } })],
+    'POST /sales': dropConnection,
+  })
+  await open()
+  await tap(button(/^Held sales/))
+  await tap(button('Resume'))
+  await tap(button('Complete sale'))
+  await screen.findByText(/^Sale saved/)
+  expect(screen.queryByRole('button', { name: /^Held sales/ })).toBeNull()
+})
+
 test('resuming a held sale first holds the current sale, and takes over none of its input', async () => {
   const answers: MockAnswers = {
     'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines: [], misc: [glass] } })],
