@@ -79,7 +79,7 @@ const Settings = z.object({
   VITE_PROVIDER_SITE: hostName.optional(),
   VITE_PROVIDER_REPAIR_SITE: hostName.optional(),
   /** When the website last changed, for its sitemap. */
-  SITE_UPDATED: z.iso.date().default('2026-12-31'),
+  SITE_UPDATED: z.iso.date().default('2027-01-02'),
   /** The URL of the tax authority's service for bills. Shops can't change it, because their tokens are sent there. */
   FBR_URL: z
     .url()
