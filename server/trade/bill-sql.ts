@@ -43,7 +43,9 @@ export const duePaisaSql = sql`coalesce(debt.due_paisa, 0)`
 export const withHeldMoney = (shop: string, billsSql: Sql) => sql`
   with bill as materialized (${billsSql}),
   unpaid as materialized (select * from ${leftToPaySql(shop, sql`debt.party_id in (select party_id from bill)`)} document)
-  select bill.*, balance_due - coalesce((select rupees(left_paisa) from unpaid where balance_due > 0 and document_id = bill.id), 0) as held
+  select bill.*, rupees(
+    round(balance_due * 100) - coalesce((select left_paisa from unpaid where balance_due > 0 and document_id = bill.id), 0)
+  ) as held
   from bill`
 
 /**

@@ -154,4 +154,14 @@ test('the lists of sales and purchases say how much of a bill other debts on the
       .filter(({ party_id }) => party_id === dealer.id)
       .map((bill) => bill.balance_due! - bill.held!),
   ).toEqual([10_000, 0])
+
+  // Amounts with paisa are exact: as floating-point numbers, 300.30 less 200.20 would be 100.10000000000002.
+  const party_id = (await addParty(owner, 'Rana')).id
+  const bag = await sell(owner, {
+    party_id,
+    misc: [{ description: 'Bag', qty: 1, unit_price: 300.3 }],
+    paid: 0,
+  })
+  await expectOk(owner.post('/payments', { party_id, direction: 'in', amount: 100.1, allocations: [] }))
+  expect((await owner.get(`/sales/${bag.id}`)).body).toMatchObject({ balance_due: 300.3, held: 100.1 })
 })
