@@ -11,7 +11,7 @@ const singularNoun = (noun: string) =>
       ? `${noun.slice(0, -3)}y`
       : noun.replace(/(ch)es$|s$/, '$1')
 
-const nounPattern = new RegExp(`\\b(?:${countedNouns})\\b`)
+const nounPattern = new RegExp(`\\b(?:${countedNouns})\\b`, 'i')
 const nounAfterPlaceholder = new RegExp(`\\{\\{(\\w+)\\}\\} (${countedNouns})\\b(?!,)`, 'g')
 
 /** Returns the singular of a text that follows a number: "people late" becomes "person late". */

@@ -1,6 +1,7 @@
 import { act, fireEvent, render } from '@testing-library/react'
 import { expect, test, vi } from 'vitest'
 import { handleCopy } from './invisibleMarks.ts'
+import { singular } from './singular.ts'
 import { currentTranslator, fillIn, switchLanguage } from './translator.ts'
 import { useUiLanguage } from './uiLanguage.ts'
 
@@ -57,6 +58,7 @@ test('a text with a count of 1 uses the singular', () => {
     'people late returning len-den',
   ])
   expect(counted('ur', 1)).toBe(counted('ur', 2))
+  expect(singular('Returns')).toBe('Return')
   expect(fillIn('{{n}} days ago, {{m}} entries', { n: 1, m: 11 })).toBe('1 day ago, 11 entries')
   expect(fillIn('{{n}} smartwatches', { n: 1 })).toBe('1 smartwatch')
   act(() => switchLanguage('en'))
