@@ -84,6 +84,10 @@ export function SaleConfirmDialog({ draft, figures, submission, onConfirm, onHol
             help="sale.total"
             v={<span className="number text-2xl font-extrabold">{formatReportMoney(figures.total)}</span>}
           />
+          {/* Without this row, the amount paid now would seem to be too low. */}
+          {figures.fromKhata > 0 && (
+            <KeyValueRow k="repair.onKhata" v={renderNumber(`− ${formatReportNumber(figures.fromKhata)}`)} />
+          )}
           <KeyValueRow
             k="confirm.paidNow"
             help="common.paid"

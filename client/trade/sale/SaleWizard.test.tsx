@@ -640,7 +640,9 @@ test('free money on the khata lowers the amount to pay, and must be confirmed ag
   expect(isDisabled(button('Complete sale'))).toBe(true)
   await tap(button('Take Rs. 44,200'))
   await tap(button('Complete sale'))
-  expect(screen.getByRole('dialog').textContent).toMatch(/TotalRs. 45,000.*Paid now44,200/)
+  expect(screen.getByRole('dialog').textContent).toMatch(
+    /TotalRs. 45,000.*Credit on his khata− 800.*Paid now44,200/,
+  )
   await tap(button('Confirm and make the bill'))
   expect(requestsTo(requests, 'POST /sales')).toMatchObject([{ body: { party_id: 'sana', paid: 44_200 } }])
 })
