@@ -70,10 +70,7 @@ const phoneScenes: Record<PhoneShot, Scene> = {
     showPaper(ownerBrowser, `/labels/devices?size=60x40&ids=${firstIds(ownerBrowser.phones)}`),
   async lending({ go, borrower, scrollTo, page, translate }) {
     await go(`/parties/${borrower.party_id}`)
-    const title = translate('lending.title')
-    // On a phone, the section is closed at first.
-    await page.getByRole('button', { name: title, expanded: false }).click()
-    await scrollTo(page.getByText(title, { exact: true }), 100)
+    await scrollTo(page.getByText(translate('lending.title'), { exact: true }), 100)
   },
   payments: '/payments',
   purchases: '/purchases',
