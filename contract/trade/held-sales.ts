@@ -10,6 +10,8 @@ const maxCartLength = 900_000
  * that the owner has parked.
  */
 const SaleCart = z.looseObject({
+  /** The idempotency key with which this cart is sold. A cart that was held again keeps it, so that only one of them is booked. */
+  sale_key: z.string().optional(),
   lines: z.array(z.looseObject({ device: z.looseObject({ id: z.string(), cost_price: secret(money) }) })),
 })
 

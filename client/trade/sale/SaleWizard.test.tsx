@@ -901,7 +901,8 @@ test('a resumed sale is listed again once its form is left, and each till sells 
   }
   expect(requestsTo(requests, 'DELETE /sales/held/:id')).toEqual([])
   expect(requestsTo(requests, 'POST /sales/held')).toMatchObject(
-    Array(2).fill({ body: { held_sale_id: 'h' } }),
+    // The new held sale is also sold under this key, in case another till sells the old one.
+    Array(2).fill({ body: { held_sale_id: 'h', cart: { sale_key: 'h' } } }),
   )
   expect(requestsTo(requests, 'POST /sales')).toMatchObject(
     Array(2).fill({ body: { held_sale_id: 'h' }, headers: { 'Idempotency-Key': 'h' } }),

@@ -68,12 +68,6 @@ function SaleForm() {
     wizard.go(billStepIndex)
   }
 
-  function resumeHeldSale(resumedSale: ResumedSale, isPreviousBillHeld: boolean) {
-    // Every till that resumes this held sale uses the same idempotency key, so that only one of them can book it.
-    entry.key = resumedSale.draft.heldSaleId!
-    openResumedSale(resumedSale, isPreviousBillHeld)
-  }
-
   function openResumedSale({ draft, ...unavailableGoods }: ResumedSale, isPreviousBillHeld = false) {
     changeDraft(draft)
     setLastBill({ isHeld: isPreviousBillHeld, ...unavailableGoods })
@@ -175,10 +169,22 @@ function SaleForm() {
         onClose={closeSheet}
       />
       {sheet === 'hold' && (
-        <HoldSheet draft={draft} total={figures.total} onHeld={handleHeld} onClose={closeSheet} />
+        <HoldSheet
+          draft={draft}
+          total={figures.total}
+          entry={entry}
+          onHeld={handleHeld}
+          onClose={closeSheet}
+        />
       )}
       {sheet === 'heldSales' && (
-        <HeldSalesSheet draft={draft} total={figures.total} onResume={resumeHeldSale} onClose={closeSheet} />
+        <HeldSalesSheet
+          draft={draft}
+          total={figures.total}
+          entry={entry}
+          onResume={openResumedSale}
+          onClose={closeSheet}
+        />
       )}
       {sheet === 'confirm' && (
         <SaleConfirmDialog

@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { CirclePause, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { HeldSale } from '../../../../contract/trade/held-sales.ts'
+import type { Entry } from '../../../foundation/connection/entries.ts'
 import { useOutbox } from '../../../foundation/connection/outbox.ts'
 import { useShopQuery, waitForRefresh } from '../../../foundation/connection/queries.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
@@ -24,15 +25,19 @@ import {
 import { fillIn } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { hasLines, type SaleDraft } from '../draft.ts'
-import { type ResumedSale, resumeHeldSale, toHoldRequest } from './resume.ts'
+import { type ResumedSale, resumeHeldSale, saleKeyOf, toHoldRequest } from './resume.ts'
 
 /** Loads the held sales, without the one on the screen (`openedId`) and those that were sold offline and wait in the outbox. */
 function useHeldSalesQuery(openedId: string | null) {
   // Always load the list again, because another device may have just held or sold one.
   const { data, ...query } = useShopQuery('/api/v1/sales/held', { staleTime: 0 })
-  const waitingSales = useOutbox(({ queue }) => queue)
-  const hiddenIds = [openedId, ...waitingSales.map(({ id }) => id)]
-  return { ...query, heldSales: data?.filter(({ id }) => !hiddenIds.includes(id)) }
+  const waitingKeys = useOutbox(({ queue }) => queue).map(({ id }) => id)
+  return {
+    ...query,
+    heldSales: data?.filter(
+      (heldSale) => heldSale.id !== openedId && !waitingKeys.includes(saleKeyOf(heldSale)),
+    ),
+  }
 }
 
 interface ButtonProps {
@@ -66,11 +71,12 @@ interface Props {
   /** The bill on the screen. If the user opens a held sale, this bill is held instead. */
   draft: SaleDraft
   total: number
+  entry: Entry
   onResume: (resumed: ResumedSale, isPreviousBillHeld: boolean) => void
   onClose: () => void
 }
 
-export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
+export function HeldSalesSheet({ draft, total, entry, onResume, onClose }: Props) {
   const { pick, cls } = useUiLanguage()
   const { heldSales, error, refetch } = useHeldSalesQuery(draft.heldSaleId)
   const [saleToDelete, setSaleToDelete] = useState<HeldSale>()
@@ -80,12 +86,17 @@ export function HeldSalesSheet({ draft, total, onResume, onClose }: Props) {
   const resumeMutation = useMutation({
     async mutationFn(heldSale: HeldSale) {
       const resumedSale = await resumeHeldSale(heldSale)
-      if (hasLines(draft)) await holdMutation.mutateAsync(toHoldRequest(draft, total))
+      if (hasLines(draft)) await holdMutation.mutateAsync(toHoldRequest(draft, total, entry))
       return resumedSale
     },
   })
   const resume = (heldSale: HeldSale) =>
-    resumeMutation.mutate(heldSale, { onSuccess: (resumedSale) => onResume(resumedSale, hasLines(draft)) })
+    resumeMutation.mutate(heldSale, {
+      onSuccess(resumedSale) {
+        entry.key = saleKeyOf(heldSale)
+        onResume(resumedSale, hasLines(draft))
+      },
+    })
 
   return (
     // Don't close the sheet while a held sale is being opened: the bill on the screen would stay there, although it may already

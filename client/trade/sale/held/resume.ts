@@ -1,5 +1,6 @@
 import { isOnShelf } from '../../../../contract/stock/values.ts'
 import type { HeldSale, HoldRequest } from '../../../../contract/trade/held-sales.ts'
+import type { Entry } from '../../../foundation/connection/entries.ts'
 import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
 import { type CartItemLine, type CartLine, newSaleDraft, type SaleDraft } from '../draft.ts'
 
@@ -23,17 +24,28 @@ type SaleCart = ReturnType<typeof cartFromDraft>
 
 export const maxNameLength = 80
 
+const toCart = (draft: SaleDraft) => ({
+  ...cartFromDraft(draft),
+  lines: draft.lines.map((line) => ({ ...line })),
+})
+
 /** Converts a bill into a held sale. Without a typed name, the held sale is named after the customer. */
-export function toHoldRequest(draft: SaleDraft, total: number, name = ''): HoldRequest {
+export function toHoldRequest(draft: SaleDraft, total: number, { key }: Entry, name = ''): HoldRequest {
   const { lines, misc, party } = draft
   return {
     held_sale_id: draft.heldSaleId,
     label: name.trim() || party?.name.slice(0, maxNameLength) || null,
     total,
     items: lines.length + misc.length,
-    cart: { ...cartFromDraft(draft), lines: lines.map((line) => ({ ...line })) },
+    cart: { ...toCart(draft), sale_key: key },
   }
 }
+
+/**
+ * The idempotency key of a held sale. Every till that resumes it uses the same key, so that only one of them can book it. Up to
+ * release 2.0.3, held sales had no key of their own.
+ */
+export const saleKeyOf = ({ id, cart }: HeldSale) => cart.sale_key ?? id
 
 export interface ResumedSale {
   draft: SaleDraft
@@ -79,8 +91,10 @@ export const toWaitingSaleForm = ({ party, lines, misc, ...fields }: SaleDraft) 
  * he has given, and the reason why a phone was sold without its ID check.
  */
 export async function reopenWaitingSale(waitingSale: SaleDraft): Promise<ResumedSale> {
-  const { cart } = toHoldRequest(waitingSale, 0)
-  const { draft, ...availability } = await resumeHeldSale({ id: waitingSale.heldSaleId, cart })
+  const { draft, ...availability } = await resumeHeldSale({
+    id: waitingSale.heldSaleId,
+    cart: toCart(waitingSale),
+  })
   const { cashGiven, toKhata, overrideReason } = waitingSale
   return { ...availability, draft: { ...draft, cashGiven, toKhata, overrideReason } }
 }
