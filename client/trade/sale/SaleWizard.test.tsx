@@ -905,7 +905,10 @@ test('a resumed sale is listed again once its form is left, and each till sells 
     Array(2).fill({ body: { held_sale_id: 'h', cart: { sale_key: 'h' } } }),
   )
   expect(requestsTo(requests, 'POST /sales')).toMatchObject(
-    Array(2).fill({ body: { held_sale_id: 'h' }, headers: { 'Idempotency-Key': 'h' } }),
+    Array(2).fill({
+      body: { held_sale_id: 'h' },
+      headers: { 'Idempotency-Key': 'h', 'X-Typed-Anew': 'yes' },
+    }),
   )
 })
 
