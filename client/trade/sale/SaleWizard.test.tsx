@@ -912,6 +912,25 @@ test('a resumed sale is listed again once its form is left, and each till sells 
   )
 })
 
+test('a resumed sale whose goods were all removed is listed again, and the next sale has nothing to do with it', async () => {
+  const requests = mockServer({
+    'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines: [], misc: [glass], walkIn: true } })],
+    'POST /sales': refusal(422),
+  })
+  await open()
+  await tap(button(/^Held sales/))
+  await tap(button('Resume'))
+  await tap(button('Delete'))
+  await screen.findByRole('button', { name: /^Held sales/ })
+  await tap(button('+ Charger, cover or other item'))
+  typeText(screen.getByLabelText('Item'), 'Cover')
+  typeText(screen.getByLabelText('Unit price'), '300')
+  await tap(button('Complete sale'))
+  const [sale] = requestsTo(requests, 'POST /sales')
+  expect(sale!.body).not.toHaveProperty('held_sale_id')
+  expect(sale!.headers).not.toMatchObject({ 'Idempotency-Key': 'h' })
+})
+
 test('a resumed sale that was completed offline is no longer listed on this device', async () => {
   clearOutbox()
   onTestFinished(clearOutbox)

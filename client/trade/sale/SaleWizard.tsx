@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import { isBeingSent, useResumeIfSending } from '../../foundation/connection/entries.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { useDraftedEntry, useDraftState, useFormKey } from '../../foundation/drafts.ts'
 import { EmptyNote, LoadState, PageHeader, StepsBar } from '../../foundation/kit/index.ts'
@@ -61,6 +62,16 @@ function SaleForm() {
   // can't be held, either.
   const waitingSale = useOutbox(({ queue }) => queue.find(({ id }) => id === entry.key))
   const canHold = !waitingSale && !draft.replaces
+
+  const isHeldSaleEmptied = canHold && draft.heldSaleId !== null && !hasLines(draft)
+  // If the user removes all goods of a resumed sale, what he adds next is another sale. The held one stays in the list.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the last goods are removed
+  useEffect(() => {
+    if (!isHeldSaleEmptied) return
+    entry.key = newUuid()
+    entry.isTypedAnew = false
+    changeDraft({ heldSaleId: null })
+  }, [isHeldSaleEmptied])
 
   function handleGoodsAdded() {
     closeSheet()
