@@ -59,6 +59,7 @@ testFigures({
       'GET /reports/day': aFullRecord(DayReport),
     },
     figures: {
+      'Nightly backups that could not be made: ': 'missing_backups',
       'From – toSales': 'sales_total',
       Profit: 'profit',
       'Before ': 'previous.net_profit',
