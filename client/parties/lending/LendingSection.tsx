@@ -136,18 +136,15 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   )
 }
 
-const dueStatusText = ({ status, days_late }: LendingDue): TextValue =>
-  status === 'late' ? withValues('lending.lateBy', { n: days_late }) : 'lending.dueToday'
-
 const dueTones = { late: 'payable', today: 'receivable', later: 'plain' } as const
 
 function DueLine({ due }: { due: LendingDue }) {
-  const { status, due_date, side, reminded_at } = due
+  const { status, due_date, days_late, side, reminded_at } = due
   const { pick, cls } = useUiLanguage()
   const formatWithDueDate = (key: TextKey) => fillIn(pick(key), { date: formatDate(due_date) })
   const texts = {
-    late: () => `${formatWithDueDate('lending.dueOn')} · ${pick(dueStatusText(due))}`,
-    today: () => pick(dueStatusText(due)),
+    late: () => `${formatWithDueDate('lending.dueOn')} · ${fillIn(pick('lending.lateBy'), { n: days_late })}`,
+    today: () => pick('lending.dueToday'),
     later: () => formatWithDueDate(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn'),
   }
   return (
