@@ -69,6 +69,11 @@ export type InstallmentTerms = z.input<typeof InstallmentTerms>
 export const SaleRequest = z.object({
   /** The resumed held sale that this sale completes. */
   held_sale_id: id.nullish(),
+  /**
+   * Each time a held sale is resumed, it gets another one. So only a repeated request gets the saved answer, and not another till that
+   * sells the same held sale under the same idempotency key.
+   */
+  resumption_id: id.nullish(),
   /** `null`: a walk-in customer. */
   party_id: id.nullish(),
   devices: z.array(SaleDeviceLine).max(500).default([]),

@@ -904,12 +904,33 @@ test('a resumed sale is listed again once its form is left, and each till sells 
     // The new held sale is also sold under this key, in case another till sells the old one.
     Array(2).fill({ body: { held_sale_id: 'h', cart: { sale_key: 'h' } } }),
   )
-  expect(requestsTo(requests, 'POST /sales')).toMatchObject(
-    Array(2).fill({
-      body: { held_sale_id: 'h' },
-      headers: { 'Idempotency-Key': 'h', 'X-Typed-Anew': 'yes' },
-    }),
+  const sales = requestsTo(requests, 'POST /sales')
+  expect(sales).toMatchObject(
+    Array(2).fill({ body: { held_sale_id: 'h' }, headers: { 'Idempotency-Key': 'h' } }),
   )
+  // The second till must not get the first one's answer, as if it had just sold the goods.
+  expect(new Set(sales.map(({ body }) => body.resumption_id)).size).toBe(2)
+})
+
+test('a resumed sale whose form is left while it is being sent shows its receipt when the user returns', async () => {
+  let answerSale = (_: SavedSale) => {}
+  const requests = mockServer({
+    'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines: [], misc: [glass], walkIn: true } })],
+    'POST /sales': () => new Promise<SavedSale>((resolve) => (answerSale = resolve)),
+  })
+  await open()
+  await tap(button(/^Held sales/))
+  await tap(button('Resume'))
+  await tapNow(button('Complete sale'))
+  cleanup()
+  const reopened = open()
+  answerSale(aRecord(SavedSale, { no: 'INV-7' }))
+  await reopened
+  await screen.findByText('INV-7')
+  const [sale, ...repeated] = requestsTo(requests, 'POST /sales')
+  expect(repeated).toEqual([])
+  // If the answer is lost, the same request gets it again. This header would refuse it.
+  expect(sale!.headers).not.toHaveProperty('X-Typed-Anew')
 })
 
 test('a resumed sale whose goods were all removed is listed again, and the next sale has nothing to do with it', async () => {

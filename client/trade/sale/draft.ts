@@ -90,6 +90,8 @@ export interface SaleDraft {
   taxRate: string
   /** The held sale that was resumed with this bill. It stays in the list of held sales until this bill is saved. */
   heldSaleId: string | null
+  /** Tells this bill from the one of another till that has resumed the same held sale. */
+  resumptionId: string | null
   /** The saved sale that this bill replaces. `null` until it has been loaded completely. */
   replaces: SaleEdit | null
   /** The reason for the edit. */
@@ -134,6 +136,7 @@ export const newSaleDraft = (): SaleDraft => ({
   taxOn: false,
   taxRate: '',
   heldSaleId: null,
+  resumptionId: null,
   replaces: null,
   reason: '',
 })

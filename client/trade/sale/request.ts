@@ -38,7 +38,7 @@ export function toSaleRequest(draft: SaleDraft, figures: SaleFigures, pin?: stri
     ...(fromKhata > 0 && !draft.replaces && { from_khata: fromKhata }),
     ...(draft.inst.on && { installments: toInstallmentTerms(draft.inst) }),
     ...(draft.overrideReason && { override_reason: draft.overrideReason }),
-    ...(draft.heldSaleId && { held_sale_id: draft.heldSaleId }),
+    ...(draft.heldSaleId && { held_sale_id: draft.heldSaleId, resumption_id: draft.resumptionId }),
     ...(pin && { approval_pin: pin }),
   }
 }

@@ -94,8 +94,7 @@ export function HeldSalesSheet({ draft, total, entry, onResume, onClose }: Props
     resumeMutation.mutate(heldSale, {
       onSuccess(resumedSale) {
         entry.key = saleKeyOf(heldSale)
-        // If another till has sold it meanwhile, ask the user. Otherwise its bill would be shown as if he had just sold the goods.
-        entry.isTypedAnew = true
+        entry.isTypedAnew = false
         onResume(resumedSale, hasLines(draft))
       },
     })

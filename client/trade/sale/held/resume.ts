@@ -1,6 +1,7 @@
 import { isOnShelf } from '../../../../contract/stock/values.ts'
 import type { HeldSale, HoldRequest } from '../../../../contract/trade/held-sales.ts'
 import type { Entry } from '../../../foundation/connection/entries.ts'
+import { newUuid } from '../../../foundation/connection/keys.ts'
 import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
 import { type CartItemLine, type CartLine, newSaleDraft, type SaleDraft } from '../draft.ts'
 
@@ -16,6 +17,7 @@ const cartFromDraft = ({
   overrideReason,
   lossOk,
   heldSaleId,
+  resumptionId,
   replaces,
   reason,
   ...savedFields
@@ -71,7 +73,16 @@ export async function resumeHeldSale(heldSale: {
   const misc = await Promise.all(cart.misc.map(refreshItemLine))
   return {
     unavailableCount: cart.lines.length - lines.length,
-    draft: { ...newSaleDraft(), ...cart, party, lines, misc, payment: pay, heldSaleId: heldSale.id },
+    draft: {
+      ...newSaleDraft(),
+      ...cart,
+      party,
+      lines,
+      misc,
+      payment: pay,
+      heldSaleId: heldSale.id,
+      resumptionId: newUuid(),
+    },
   }
 }
 
