@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { enterPhone, expectOk, sell, unitLine } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
@@ -44,11 +45,12 @@ test('a resumed sale stays in the list until it is sold, and replaces its old ve
   const { owner } = await startShop()
   const phone = await enterPhone(owner)
   const cart = { lines: [{ device: phone }] }
-  const hold = (held_sale_id?: string) =>
-    expectOk<{ id: string }>(owner.post('/sales/held', { held_sale_id, total: 45_000, items: 1, cart }))
+  const hold = (held_sale_id?: string, label?: string) =>
+    expectOk<HeldSale>(owner.post('/sales/held', { held_sale_id, label, total: 45_000, items: 1, cart }))
   const listIds = async () => (await owner.get('/sales/held')).body.map(({ id }: { id: string }) => id)
   const other = await hold()
-  const { id } = await hold((await hold()).id)
+  const { id, label } = await hold((await hold(undefined, 'Red shirt')).id)
+  expect(label).toBe('Red shirt')
   expect(await listIds()).toEqual([id, other.id])
 
   const sale = { held_sale_id: id, devices: [unitLine(phone, 45_000)], paid: 45_000 }

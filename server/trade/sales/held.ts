@@ -25,17 +25,21 @@ async function holdSale(
   { held_sale_id, label, total, items, cart }: RequestTo<'POST /sales/held'>,
 ) {
   const amount_paisa = toPaisa(total)
-  await endHeldSale(tx, asker.shop, held_sale_id)
-  await logActivity(tx, asker, { action: 'create', entity: 'held_sale', ref: label, amount_paisa })
+  const resumedSale = await endHeldSale(tx, asker.shop, held_sale_id)
+  // A sale that is held again, for example because the user resumes another one, keeps the name under which it is looked for.
+  const ref = label ?? resumedSale?.label ?? null
+  await logActivity(tx, asker, { action: 'create', entity: 'held_sale', ref, amount_paisa })
   return tx.one<HeldSale>(sql`
     insert into held_sale (shop_id, label, total_paisa, items, cart, user_id)
-    values (${asker.shop}, ${label}, ${amount_paisa}, ${items}, ${JSON.stringify(cart)}, ${asker.user.id})
+    values (${asker.shop}, ${ref}, ${amount_paisa}, ${items}, ${JSON.stringify(cart)}, ${asker.user.id})
     returning ${heldSaleColumns}`)
 }
 
 /** Removes a resumed held sale from the list, because it was sold or held again. Another till may have removed it before. */
 export const endHeldSale = (tx: Transaction, shop: string, id: string | null | undefined) =>
-  tx.run(sql`delete from held_sale where shop_id = ${shop} and id = ${id}`)
+  tx.find<{ label: string | null }>(
+    sql`delete from held_sale where shop_id = ${shop} and id = ${id} returning label`,
+  )
 
 async function deleteHeldSale(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /sales/held/:id'>) {
   const heldSale = await tx.read<{ ref: string | null; amount_paisa: number }>(sql`
